@@ -1,0 +1,151 @@
+/** How every difference between the operating systems looks to the rest of the program. */
+
+export type PlatformId = 'linux' | 'darwin' | 'win32';
+
+export interface PlatformLogger {
+  info(message: unknown): void;
+  warn(message: unknown): void;
+}
+
+/** What the adapters read of the settings record. Values come from a file, so they are unchecked. */
+export interface PlatformSettings {
+  readonly terminalClasses?: unknown;
+}
+
+export interface KeyResult {
+  ok: boolean;
+  error?: string | null;
+}
+
+export interface X11Input {
+  readonly UNDO_CHORD: string;
+  available(): boolean;
+  sendChord(chord: string): KeyResult;
+  sendUndo(): KeyResult;
+  loadError(): string | null;
+  chordKeycodes(chord: string): KeyResult & { codes?: number[] };
+}
+
+export interface PlatformContext {
+  logger: PlatformLogger;
+  x11Input: X11Input;
+  /** Asked at each use: the adapter is older than the settings, and the record is replaced on every change. */
+  settings(): PlatformSettings | null | undefined;
+  /** The program's own installed files: `sounds/` and `build/icon_256.png` lie in it. */
+  appDir: string;
+  /** Whether this is an installed build (else the sources are being run). */
+  packaged?: boolean;
+}
+
+export interface InputResult {
+  ok: boolean;
+  method: string;
+  error?: string | null;
+}
+
+export interface RunResult {
+  ok: boolean;
+  stdout: string;
+  stderr: string;
+  error: string | null;
+}
+
+export interface RunOptions {
+  /** 5000 when left out. */
+  timeoutMs?: number;
+  input?: string;
+  /** Added to the program's own environment variables. */
+  env?: Record<string, string>;
+  /** Output beyond this many bytes stops the program and fails the run. */
+  maxBytes?: number;
+}
+
+export type Run = (cmd: string, args: readonly string[], options?: RunOptions) => Promise<RunResult>;
+
+export interface PlatformEnvironment {
+  session: string;
+  hasXtest?: boolean;
+  hasXdotool?: boolean;
+  hasYdotool?: boolean;
+  canPaste: boolean;
+  nativeInput?: boolean;
+  needsInputGroup: boolean;
+  hotkeyReliable: boolean;
+}
+
+export interface Grant {
+  required: boolean;
+  status(): boolean;
+  request(): boolean;
+}
+
+export interface PushToTalkHandlers {
+  onDown(): void;
+  onUp(): void;
+}
+
+/** The part of a window that `floatOverlay` needs. */
+export interface FloatingWindow {
+  setAlwaysOnTop(on: boolean, level?: 'screen-saver'): void;
+  setVisibleOnAllWorkspaces(on: boolean, options?: { overFullScreen?: boolean; keepProcessType?: boolean }): void;
+}
+
+/** A running macOS application. */
+export interface RunningApp {
+  /** Bundle identifier, and the same in lower case. */
+  id: string;
+  key: string;
+  name: string;
+  path: string;
+  type: string;
+  pid: number;
+  /** The application serial number as LaunchServices prints it. */
+  asn: string;
+}
+
+export type AppInfo = Pick<RunningApp, 'id' | 'name' | 'path' | 'pid'>;
+
+export interface PlatformAdapter {
+  readonly id: PlatformId;
+  readonly defaultToggleHotkey: string;
+  readonly osReservedShortcuts: readonly string[];
+  /** Hashed into the device identity: a change would make every install look like a new device. */
+  readonly deviceSaltPrefix: string;
+  readonly grant: Grant;
+
+  sessionType(): string;
+  hasBinary(name: string): boolean;
+  run: Run;
+
+  pasteChordFor(windowClass: string): string;
+  focusedWindowClass(): Promise<string>;
+  focusedWindowTitle(): Promise<string>;
+  sendChord(chord: string): Promise<InputResult>;
+  sendUndo(): Promise<InputResult>;
+  typeText(text: string): Promise<InputResult>;
+  insertionMethod(): string;
+  inputAvailable(): boolean;
+
+  playSound(name: string): void;
+  applyLaunchAtLogin(enabled: boolean): void;
+  startPushToTalk(handlers: PushToTalkHandlers): boolean;
+  stopPushToTalk(): void;
+  applyWindowModel(): void;
+  floatOverlay(win: FloatingWindow): void;
+  windowFlags(): Record<string, unknown>;
+  updateMode(): 'auto' | 'notify';
+  machineId(): string;
+  environment(facts: { globalKeysActive: boolean }): PlatformEnvironment;
+
+  /** Linux and macOS. */
+  tmuxActiveCommand?(withinS?: number): Promise<string | null>;
+  tmuxClientCommands?(): Promise<string[]>;
+  /** Windows. */
+  focusedAppId?(): Promise<string>;
+  /** macOS. */
+  frontmostAppId?(): Promise<string>;
+  appInfo?(id: string): AppInfo | null;
+  listApps?(): Promise<RunningApp[]>;
+  activateApp?(asn: string, id: string): Promise<boolean>;
+  hudWindowFlags?(): Record<string, unknown>;
+}
