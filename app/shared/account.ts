@@ -56,4 +56,19 @@ export interface MergeQuestion {
   existing: number;
 }
 
-export type SignInReply = { ok: true } | FailureReply | CancelledReply | MergeQuestion;
+export type SignInReply =
+  | { ok: true; changed?: boolean }
+  | {
+      ok: false;
+      status: number;
+      message?: string;
+      /** The password was changed, though the sign-in after it failed. */
+      changed?: boolean;
+      /** The person changed their mind: no error to show. */
+      cancelled?: boolean;
+      /** The address has an account already, and this computer a silent one with dictations of its own. */
+      mergeRequired?: boolean;
+      email?: string;
+      guest?: number;
+      existing?: number;
+    };

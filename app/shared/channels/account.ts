@@ -1,0 +1,32 @@
+import type { SignInReply, StateSnapshot } from '../account';
+import type { ModelFamilies, NamedChoice } from '../records';
+import { answers, type BodyReply, type Reply, request } from './define';
+
+export const accountMethods = {
+  getState: request('get-state', () => undefined, answers<StateSnapshot>()),
+  login: request('login', (email: string, password: string) => ({ email, password }), answers<SignInReply>()),
+  signup: request('signup', (email: string, password: string) => ({ email, password }), answers<SignInReply>()),
+  googleSignIn: request('google-sign-in', (merge?: 'merge' | 'discard') => ({ merge }), answers<SignInReply>()),
+  requestReset: request('request-reset', (email: string) => ({ email }), answers<Reply>()),
+  resetWithCode: request(
+    'reset-code',
+    (email: string, code: string, password: string) => ({ email, code, password }),
+    answers<SignInReply & { changed?: boolean }>(),
+  ),
+  logout: request('logout', () => undefined, answers<Reply>()),
+  refreshAccount: request('refresh-account', () => undefined, answers<Reply>()),
+  saveProfileName: request('save-profile-name', (name: string) => ({ name }), answers<Reply>()),
+  openAccount: request('open-account', () => undefined, answers<Reply>()),
+  getModels: request('get-models', () => undefined, answers<BodyReply<ModelFamilies, ModelFamilies>>()),
+  setModel: request('set-model', (family: string) => ({ family }), answers<BodyReply<Record<string, unknown>>>()),
+  getRoles: request(
+    'get-roles',
+    () => undefined,
+    answers<BodyReply<{ roles: NamedChoice[] }, { roles: NamedChoice[] }>>(),
+  ),
+  getPersonas: request(
+    'get-personas',
+    () => undefined,
+    answers<BodyReply<{ personas?: NamedChoice[]; people?: NamedChoice[] }, { personas: NamedChoice[] }>>(),
+  ),
+};

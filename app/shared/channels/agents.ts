@@ -1,0 +1,31 @@
+import { type Answer, answers, type Options, oneWay, request } from './define';
+
+export const agentsMethods = {
+  agentState: request('agent-state', () => undefined, answers<Answer>()),
+  agentCall: request(
+    'agent-call',
+    (verb: string, payload?: Options) => ({ verb, payload: payload ?? {} }),
+    answers<Answer>(),
+  ),
+  agentSpeakDone: oneWay('agent-speak-done', (gen: number) => ({ gen })),
+  localEarStatus: request('local-ear-status', () => undefined, answers<Answer>()),
+  localEarDownload: request('local-ear-download', (tier: string) => ({ tier }), answers<Answer>()),
+  localEarCancel: request('local-ear-cancel', (tier: string) => ({ tier }), answers<Answer>()),
+  localEarRemove: request('local-ear-remove', (tier: string) => ({ tier }), answers<Answer>()),
+  callsStatus: request('calls-status', () => undefined, answers<Answer>()),
+  callsStart: request('calls-start', () => undefined, answers<Answer>()),
+  callsStop: request('calls-stop', () => undefined, answers<Answer>()),
+  callsSetTier: request('calls-tier', (tier: string) => ({ tier }), answers<Answer>()),
+  callsWarm: request('calls-warm', () => undefined, answers<Answer>()),
+  callsTranslatorDownload: request('calls-translator-download', () => undefined, answers<Answer>()),
+  callsTranslatorCancel: request('calls-translator-cancel', () => undefined, answers<Answer>()),
+  callsTranslatorCheck: request('calls-translator-check', () => undefined, answers<Answer>()),
+  callsVoiceDownload: request('calls-voice-download', (lang: string) => ({ lang }), answers<Answer>()),
+  callsVoiceCancel: request('calls-voice-cancel', (lang: string) => ({ lang }), answers<Answer>()),
+  callsReplyTest: request('calls-reply-test', (down: unknown) => ({ down: Boolean(down) }), answers<Answer>()),
+  callsHistoryList: request('calls-history-list', () => undefined, answers<Answer>()),
+  callsHistoryRead: request('calls-history-read', (id: string) => ({ id }), answers<Answer>()),
+  callsHistoryRemove: request('calls-history-remove', (id: string) => ({ id }), answers<Answer>()),
+  callsSummary: request('calls-summary', (id: string) => ({ id }), answers<Answer>()),
+  callsAsk: request('calls-ask', (id: string, question: string) => ({ id, question }), answers<Answer>()),
+};
