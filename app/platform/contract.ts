@@ -20,6 +20,8 @@ export interface KeyResult {
 export interface X11Input {
   readonly UNDO_CHORD: string;
   available(): boolean;
+  /** True when this display takes no synthetic keys from anybody, whatever tool sends them. */
+  refused(): boolean;
   sendChord(chord: string): KeyResult;
   sendUndo(): KeyResult;
   loadError(): string | null;
@@ -31,10 +33,10 @@ export interface PlatformContext {
   x11Input: X11Input;
   /** Asked at each use: the adapter is older than the settings, and the record is replaced on every change. */
   settings(): PlatformSettings | null | undefined;
-  /** The program's own installed files: `sounds/` and `build/icon_256.png` lie in it. */
+  /** The program's own installed files: `sounds/` and `assets/icon_256.png` lie in it. */
   appDir: string;
-  /** Whether this is an installed build (else the sources are being run). */
-  packaged?: boolean;
+  /** The command that starts this program; left out: the running executable with its script. An AppImage knows better. */
+  launch?: readonly string[];
 }
 
 export interface InputResult {

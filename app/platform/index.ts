@@ -1,0 +1,13 @@
+import type { PlatformAdapter, PlatformContext } from './contract';
+import { createLinuxAdapter } from './linux';
+
+const ADAPTERS: Partial<Record<NodeJS.Platform, (ctx: PlatformContext) => PlatformAdapter>> = {
+  linux: createLinuxAdapter,
+};
+
+/** The one place that asks which operating system this is. */
+export function create(ctx: PlatformContext): PlatformAdapter {
+  const createAdapter = ADAPTERS[process.platform];
+  if (!createAdapter) throw new Error(`unsupported platform: ${process.platform}`);
+  return createAdapter(ctx);
+}

@@ -1,0 +1,223 @@
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { InputResult, KeyResult } from './contract';
+import { createLinuxAdapter } from './linux';
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'linux-'));
+  symlinkSync('/bin/sh', join(folder, 'sh'));
+  vi.stubEnv('PATH', folder);
+  session({ DISPLAY: ':7' });
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.useRealTimers();
+  rmSync(folder, { recursive: true });
+});
+
+function session(variables: Record<string, string>) {
+  for (const name of ['XDG_SESSION_TYPE', 'WAYLAND_DISPLAY', 'DISPLAY']) vi.stubEnv(name, variables[name] ?? '');
+}
+
+/** A program on the search path that notes its arguments, one a line, and then runs `script`. */
+function tool(name: string, script = '') {
+  const file = join(folder, name);
+  writeFileSync(file, `#!/bin/sh\nprintf '%s\\n' "${name}" "$@" >> ${folder}/calls\n${script}\n`);
+  chmodSync(file, 0o755);
+}
+
+function calls(): string[] {
+  const file = join(folder, 'calls');
+  const lines = existsSync(file) ? readFileSync(file, 'utf8').trimEnd().split('\n') : [];
+  rmSync(file, { force: true });
+  return lines;
+}
+
+function adapter({ keys = { ok: true } as KeyResult, refused = false, terminalClasses = ['gnome-terminal'] } = {}) {
+  const log: string[] = [];
+  const note = (message: unknown) => void log.push(String(message));
+  const platform = createLinuxAdapter({
+    logger: { info: note, warn: note },
+    settings: () => ({ terminalClasses }),
+    appDir: folder,
+    launch: [join(folder, 'murvo')],
+    x11Input: {
+      UNDO_CHORD: 'ctrl+z',
+      available: () => keys.ok,
+      refused: () => refused,
+      sendChord: () => keys,
+      sendUndo: () => keys,
+      loadError: () => null,
+      chordKeycodes: () => keys,
+    },
+  });
+  return { platform, log };
+}
+
+it.each([
+  [{ XDG_SESSION_TYPE: 'Wayland', DISPLAY: ':0' }, 'wayland'],
+  [{ XDG_SESSION_TYPE: 'tty', WAYLAND_DISPLAY: 'wayland-0', DISPLAY: ':0' }, 'wayland'],
+  [{ DISPLAY: ':0' }, 'x11'],
+  [{}, 'unknown'],
+])('tells the session from %j', (variables, expected) => {
+  session(variables);
+  expect(adapter().platform.sessionType()).toBe(expected);
+});
+
+it('pastes into terminals with their own chord', () => {
+  const { platform } = adapter();
+  expect(['Gnome-terminal-server', 'Google-chrome', ''].map(platform.pasteChordFor)).toEqual([
+    'ctrl+shift+v',
+    'ctrl+v',
+    'ctrl+v',
+  ]);
+});
+
+describe('sending keys', () => {
+  const broken = { ok: false, error: 'no' };
+  const cases: [string, Parameters<typeof adapter>[0], string[], Record<string, string>, InputResult, string[]][] = [
+    ['XTest first', {}, ['xdotool', 'ydotool'], { DISPLAY: ':0' }, { ok: true, method: 'xtest' }, []],
+    [
+      'xdotool next',
+      { keys: broken },
+      ['xdotool', 'ydotool'],
+      { DISPLAY: ':0' },
+      { ok: true, method: 'xdotool' },
+      ['xdotool', 'key', '--clearmodifiers', 'ctrl+shift+v'],
+    ],
+    [
+      'no xdotool on a display that refuses keys: it would report success',
+      { keys: broken, refused: true },
+      ['xdotool'],
+      { DISPLAY: ':0' },
+      { ok: false, method: 'none', error: 'xdotool is required to paste on X11' },
+      [],
+    ],
+    [
+      'ydotool on Wayland',
+      {},
+      ['xdotool', 'ydotool'],
+      { WAYLAND_DISPLAY: 'wayland-0' },
+      { ok: true, method: 'ydotool' },
+      ['ydotool', 'key', '29:1', '42:1', '47:1', '47:0', '42:0', '29:0'],
+    ],
+    [
+      'nothing on Wayland',
+      {},
+      ['xdotool'],
+      { WAYLAND_DISPLAY: 'wayland-0' },
+      { ok: false, method: 'none', error: 'ydotool is required to paste on Wayland' },
+      [],
+    ],
+  ];
+  it.each(cases)('%s', async (_name, options, tools, variables, result, command) => {
+    session(variables);
+    for (const name of tools) tool(name);
+    const { platform } = adapter(options);
+    expect(await platform.sendChord('ctrl+shift+v')).toMatchObject(result);
+    expect(calls()).toEqual(command);
+    expect(platform.environment({ globalKeysActive: false }).canPaste).toBe(result.ok);
+  });
+
+  it('takes a failure of xdotool as final, and types a text that looks like an option', async () => {
+    tool('xdotool', '[ "$1" = type ] || exit 1');
+    tool('ydotool');
+    const { platform, log } = adapter({ keys: broken });
+    expect(await platform.sendChord('ctrl+v')).toMatchObject({ ok: false, method: 'xdotool' });
+    expect(log).toEqual(['XTest injection failed: no']);
+    calls();
+    expect(await platform.typeText('--help "me"')).toMatchObject({ ok: true, method: 'xdotool-type' });
+    expect(calls().at(-1)).toBe('--help "me"');
+  });
+});
+
+describe('the focused window', () => {
+  it('remembers that the one-call query is missing only once the long way has worked', async () => {
+    const old = 'case "$*" in getactivewindow) cat "$0.id";; *) exit 1;; esac';
+    tool('xdotool', `PATH=/bin:/usr/bin; ${old}`);
+    tool('xprop', `echo 'WM_CLASS(STRING) = "xterm", "XTerm"'`);
+    const { platform } = adapter();
+
+    expect(await platform.focusedWindowClass()).toBe('');
+    calls();
+    writeFileSync(join(folder, 'xdotool.id'), '4194317\n');
+    expect(await platform.focusedWindowClass()).toBe('XTerm');
+    expect(calls()).toContain('getwindowclassname');
+    expect(await platform.focusedWindowClass()).toBe('XTerm');
+    expect(calls()).toEqual(['xdotool', 'getactivewindow', 'xprop', '-id', '4194317', 'WM_CLASS']);
+  });
+
+  it('tells the multiplexer pane that took input last', async () => {
+    vi.useFakeTimers({ toFake: ['Date'], now: 1_012_000 });
+    tool('tmux', "printf '1000 bash\\n1005 claude\\nodd line here\\n'");
+    const { platform } = adapter();
+    expect(await platform.tmuxActiveCommand?.(10)).toBe('claude');
+    expect(await platform.tmuxActiveCommand?.(5)).toBeNull();
+  });
+});
+
+describe('launch at login', () => {
+  beforeEach(() => vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config')));
+  const entryFile = () => join(folder, 'config/autostart/murvo.desktop');
+
+  it('writes an entry that desktops can start, and removes it', () => {
+    const { platform, log } = adapter();
+    platform.applyLaunchAtLogin(true);
+    expect(readFileSync(entryFile(), 'utf8')).toBe(`[Desktop Entry]
+Type=Application
+Name=Murvo
+Comment=Speak, and the text lands in the window your cursor was in
+Exec="${folder}/murvo" --autostart
+Icon=murvo
+Terminal=false
+StartupNotify=false
+StartupWMClass=murvo
+Hidden=false
+X-GNOME-Autostart-enabled=true
+X-GNOME-Autostart-Delay=3
+X-KDE-autostart-after=panel
+X-MATE-Autostart-enabled=true
+`);
+    platform.applyLaunchAtLogin(false);
+    platform.applyLaunchAtLogin(false);
+    expect(existsSync(entryFile())).toBe(false);
+    expect(log).toEqual([
+      `autostart on (${entryFile()})`,
+      `autostart off (removed ${entryFile()})`,
+      `autostart off (removed ${entryFile()})`,
+    ]);
+  });
+
+  it.each([
+    ['/my $apps/M.AppImage', String.raw`"/my \\$apps/M.AppImage"`],
+    ['/100%/M.AppImage', 'env "/100%%/M.AppImage"'],
+  ])('quotes %s', (path, command) => {
+    vi.stubEnv('APPIMAGE', path);
+    adapter().platform.applyLaunchAtLogin(true);
+    expect(readFileSync(entryFile(), 'utf8')).toContain(`\nExec=${command} --autostart\n`);
+  });
+
+  it('refuses a path that would add lines to the entry', () => {
+    vi.stubEnv('APPIMAGE', '/a\nExec=evil');
+    const { platform, log } = adapter();
+    platform.applyLaunchAtLogin(true);
+    expect(existsSync(entryFile())).toBe(false);
+    expect(log[0]).toMatch(/^autostart file failed: /);
+  });
+});
+
+it('plays cues with the first player there is, and complains once when there is none', async () => {
+  const silent = adapter();
+  silent.platform.playSound('start.wav');
+  silent.platform.playSound('stop.wav');
+  expect(silent.log).toEqual(['no audio player found; start/stop cues disabled']);
+
+  tool('aplay');
+  tool('paplay');
+  adapter().platform.playSound('start.wav');
+  await vi.waitFor(() => expect(calls()).toEqual(['paplay', join(folder, 'sounds/start.wav')]));
+});

@@ -1,0 +1,139 @@
+import type { KeyResult, X11Input } from './contract';
+import { type Display, loadX11, type X11Library } from './x11-library';
+
+const UNDO_CHORD = 'ctrl+z';
+
+const KEYSYM_NAMES = new Map([
+  ['ctrl', 'Control_L'],
+  ['shift', 'Shift_L'],
+  ['alt', 'Alt_L'],
+  ['super', 'Super_L'],
+  ['v', 'v'],
+  ['z', 'z'],
+]);
+
+/** Push-to-talk is held with modifiers: any of them still down would turn the chord into another one. */
+const MODIFIERS_TO_CLEAR = [
+  'Control_L',
+  'Control_R',
+  'Shift_L',
+  'Shift_R',
+  'Alt_L',
+  'Alt_R',
+  'Super_L',
+  'Super_R',
+] as const;
+
+const REFUSED = 'the X display takes no synthetic keys';
+
+type Outcome<T> = ({ ok: true } & T) | { ok: false; error: string };
+
+export function createX11Input(load: () => X11Library = loadX11): X11Input {
+  let library: X11Library | null = null;
+  let loadError: string | null = null;
+  let answer: { display: string; available: boolean; refused: boolean } | null = null;
+
+  function loaded(): X11Library | null {
+    if (library || loadError !== null) return library;
+    try {
+      library = load();
+    } catch (error) {
+      loadError = reasonOf(error);
+    }
+    return library;
+  }
+
+  /** A fresh connection each time: one kept open goes stale with its server, and every later paste fails unnoticed. */
+  function withDisplay<T>(work: (x: X11Library, display: Display) => Outcome<T>): Outcome<T> {
+    const x = loaded();
+    if (!x) return { ok: false, error: loadError || 'libX11/libXtst not available' };
+    let display: Display | null = null;
+    try {
+      display = x.open();
+      if (!display) return { ok: false, error: 'cannot open X display' };
+      const outcome = work(x, display);
+      x.sync(display);
+      return outcome;
+    } catch (error) {
+      return { ok: false, error: reasonOf(error) };
+    } finally {
+      if (display) close(x, display);
+    }
+  }
+
+  function ask() {
+    const display = process.env.DISPLAY ?? '';
+    if (answer?.display === display) return answer;
+    const asked =
+      display === ''
+        ? null
+        : withDisplay<{ takesKeys: boolean }>((x, open) => ({ ok: true, takesKeys: x.takesKeys(open) }));
+    answer = {
+      display,
+      available: asked?.ok === true && asked.takesKeys,
+      refused: asked?.ok === true && !asked.takesKeys,
+    };
+    return answer;
+  }
+
+  function sendChord(chord: string): KeyResult {
+    const parts = partsOf(chord);
+    if (parts.length === 0) return { ok: false, error: 'empty chord' };
+    return withDisplay<object>((x, display) => {
+      for (const name of MODIFIERS_TO_CLEAR) {
+        const code = keycodeOf(x, display, name);
+        if (code && !x.fakeKey(display, code, 0)) return { ok: false, error: REFUSED };
+      }
+      x.flush(display);
+
+      const codes = parts.map((part) => keycodeOf(x, display, part));
+      const missing = codes.indexOf(0);
+      if (missing >= 0) return { ok: false, error: `no keycode for "${parts[missing]}"` };
+
+      const strokes = [
+        ...codes.map((code) => x.fakeKey(display, code, 1)),
+        ...codes.reverse().map((code) => x.fakeKey(display, code, 0)),
+      ];
+      x.flush(display);
+      return strokes.includes(0) ? { ok: false, error: REFUSED } : { ok: true };
+    });
+  }
+
+  return {
+    UNDO_CHORD,
+    available: () => ask().available,
+    refused: () => ask().refused,
+    sendChord,
+    sendUndo: () => sendChord(UNDO_CHORD),
+    loadError: () => loadError,
+    chordKeycodes: (chord) =>
+      withDisplay<{ codes: number[] }>((x, display) => ({
+        ok: true,
+        codes: partsOf(chord).map((part) => keycodeOf(x, display, part)),
+      })),
+  };
+}
+
+function partsOf(chord: string): string[] {
+  return chord
+    .split('+')
+    .map((part) => part.trim())
+    .filter(Boolean);
+}
+
+function keycodeOf(x: X11Library, display: Display, part: string): number {
+  const keysym = x.keysym(KEYSYM_NAMES.get(part.toLowerCase()) ?? part);
+  return keysym === 0 ? 0 : x.keycode(display, keysym);
+}
+
+function close(x: X11Library, display: Display): void {
+  try {
+    x.close(display);
+  } catch {
+    // The server may be gone already.
+  }
+}
+
+function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

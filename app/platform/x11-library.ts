@@ -1,0 +1,85 @@
+import { createRequire } from 'node:module';
+
+/** A connection to the display. Only the library knows what is behind it. */
+export type Display = object;
+
+/** The few calls of libX11 and libXtst that key chords need. */
+export interface X11Library {
+  open(): Display | null;
+  close(display: Display): void;
+  flush(display: Display): void;
+  sync(display: Display): void;
+  /** Whether the display takes synthetic keys. */
+  takesKeys(display: Display): boolean;
+  /** 0 when no key has that name. */
+  keysym(name: string): number;
+  /** 0 when no key of the keyboard carries it. */
+  keycode(display: Display, keysym: number): number;
+  /** 0 when the display refused. */
+  fakeKey(display: Display, keycode: number, press: 0 | 1): number;
+}
+
+const CORE_KEYBOARD = 0x100;
+const LAST_LETTER = 0xff;
+const KEYCODES = { first: 8, last: 255 };
+
+/** Throws when a library is missing. */
+export function loadX11(): X11Library {
+  // Loaded here and not at the top: other systems, and the program's start, never pay for it.
+  const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi');
+  const x11 = koffi.load('libX11.so.6');
+  const xtst = koffi.load('libXtst.so.6');
+  const connection = koffi.pointer(koffi.opaque());
+  const flags = koffi.out(koffi.pointer('int'));
+
+  // Without handlers of our own, one protocol error or a dead server ends the whole process. A harmless native
+  // function serves: a JavaScript one could be called on a foreign thread.
+  const quiet = x11.symbol('XConnectionNumber');
+  x11.func('XSetErrorHandler', 'void *', ['void *'])(quiet);
+  x11.func('XSetIOErrorHandler', 'void *', ['void *'])(quiet);
+  let surviveDeadServer = (_display: Display) => {};
+  try {
+    const setExitHandler = x11.func('XSetIOErrorExitHandler', 'void', [connection, 'void *', 'void *']);
+    surviveDeadServer = (display) => setExitHandler(display, quiet, null);
+  } catch {
+    // libX11 before 1.7
+  }
+
+  const open = x11.func('XOpenDisplay', connection, ['str']);
+  const close = x11.func('XCloseDisplay', 'int', [connection]);
+  const flush = x11.func('XFlush', 'int', [connection]);
+  const sync = x11.func('XSync', 'int', [connection, 'int']);
+  const keysymOf = x11.func('XStringToKeysym', 'ulong', ['str']);
+  const keycodeOf = x11.func('XKeysymToKeycode', 'uint8', [connection, 'ulong']);
+  const keyboardState = x11.func('XkbGetState', 'int', [connection, 'uint', 'void *']);
+  const keysymAt = x11.func('XkbKeycodeToKeysym', 'ulong', [connection, 'uint8', 'int', 'int']);
+  const fakeKey = xtst.func('XTestFakeKeyEvent', 'int', [connection, 'uint', 'int', 'ulong']);
+  const extension = xtst.func('XTestQueryExtension', 'int', [connection, flags, flags, flags, flags]);
+
+  /** With two Latin layouts the plain lookup may name a key that means another letter in the active one. */
+  const letterInActiveLayout = (display: Display, keysym: number): number => {
+    if (keysym > LAST_LETTER) return 0;
+    const state = Buffer.alloc(64);
+    if (keyboardState(display, CORE_KEYBOARD, state) !== 0) return 0;
+    const layout = state[0] ?? 0;
+    for (let code = KEYCODES.first; code <= KEYCODES.last; code++) {
+      if (Number(keysymAt(display, code, layout, 0)) === keysym) return code;
+    }
+    return 0;
+  };
+
+  return {
+    open() {
+      const display: Display | null = open(null);
+      if (display) surviveDeadServer(display);
+      return display;
+    },
+    close: (display) => close(display),
+    flush: (display) => flush(display),
+    sync: (display) => sync(display, 0),
+    takesKeys: (display) => extension(display, [0], [0], [0], [0]) !== 0,
+    keysym: (name) => Number(keysymOf(name)),
+    keycode: (display, keysym) => letterInActiveLayout(display, keysym) || keycodeOf(display, keysym),
+    fakeKey: (display, keycode, press) => fakeKey(display, keycode, press, 0),
+  };
+}
