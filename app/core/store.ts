@@ -1,0 +1,164 @@
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { DEFAULT_SETTINGS, type Settings } from '../shared/settings';
+import { DEFAULT_API_BASE_URL } from './constants';
+import { codeOf, reasonOf } from './errors';
+import { replaceFileSync } from './files';
+import type { Logger } from './logger';
+import { isRecord } from './records';
+
+export interface Session {
+  token: string;
+  /** None for an account without an address. */
+  email: string | null;
+}
+
+export interface Clip {
+  text: string;
+  /** Milliseconds since 1970; 0 or below when unknown. */
+  at: number;
+}
+
+export interface StorePorts {
+  logger: Pick<Logger, 'warn' | 'error'>;
+  keyring: { available(): boolean; encrypt(text: string): Uint8Array; decrypt(bytes: Uint8Array): string };
+  defaultShortcut: string;
+}
+
+export type Store = ReturnType<typeof createStore>;
+
+/** What outlives a run: settings, the session, the clipboard history. Nothing here throws. */
+export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
+  const defaults: Readonly<Settings> = {
+    ...DEFAULT_SETTINGS,
+    globalShortcut: defaultShortcut,
+    apiBaseUrl: DEFAULT_API_BASE_URL,
+  };
+  let settingsFile = '';
+  let sessionFile = '';
+  let clipboardFile = '';
+  /** The file holds choices that could not be read: the first save puts it aside. */
+  let settingsUnreadable = false;
+
+  // Values are not checked: a file may hold what a newer version knows.
+  const overDefaults = ({ activationMode: _legacy, ...stored }: Record<string, unknown>) =>
+    structuredClone({ ...defaults, ...stored }) as Settings;
+
+  function encryptionAvailable(): boolean {
+    try {
+      return keyring.available();
+    } catch {
+      return false;
+    }
+  }
+
+  const remove = (file: string) => {
+    try {
+      rmSync(file, { force: true });
+    } catch {
+      // Nobody could do anything about it.
+    }
+  };
+
+  return {
+    DEFAULT_SETTINGS: defaults,
+
+    init(userDataDir: string) {
+      settingsFile = path.join(userDataDir, 'settings.json');
+      sessionFile = path.join(userDataDir, 'session.bin');
+      clipboardFile = path.join(userDataDir, 'clipboard.json');
+    },
+
+    loadSettings(): Settings {
+      try {
+        const stored: unknown = JSON.parse(readFileSync(settingsFile, 'utf8'));
+        if (isRecord(stored)) return overDefaults(stored);
+        settingsUnreadable = true;
+      } catch (failure) {
+        settingsUnreadable = codeOf(failure) !== 'ENOENT';
+      }
+      return overDefaults({});
+    },
+
+    /** Takes the whole record; gives it back as written. */
+    saveSettings(record: Settings): Settings {
+      const settings = overDefaults({ ...record });
+      try {
+        if (settingsUnreadable && existsSync(settingsFile)) renameSync(settingsFile, `${settingsFile}.bad`);
+        settingsUnreadable = false;
+        replaceFileSync(settingsFile, JSON.stringify(settings, null, 2));
+      } catch (failure) {
+        logger.error(`failed to write settings.json: ${reasonOf(failure)}`);
+      }
+      return settings;
+    },
+
+    encryptionAvailable,
+
+    /** False: the session lives in memory only. */
+    saveSession(token: string, email: string | null): boolean {
+      if (!encryptionAvailable()) {
+        logger.warn('keyring encryption is unavailable; the token is kept in memory only');
+        return false;
+      }
+      try {
+        const sealed = keyring.encrypt(JSON.stringify({ token, email }));
+        replaceFileSync(sessionFile, Buffer.from(sealed).toString('base64'));
+        return true;
+      } catch (failure) {
+        logger.error(`failed to persist session: ${reasonOf(failure)}`);
+        return false;
+      }
+    },
+
+    loadSession(): Session | null {
+      if (!encryptionAvailable()) return null;
+      let sealed: string;
+      try {
+        sealed = readFileSync(sessionFile, 'utf8');
+      } catch {
+        return null;
+      }
+      try {
+        const stored: unknown = JSON.parse(keyring.decrypt(Buffer.from(sealed, 'base64')));
+        if (!isRecord(stored) || typeof stored.token !== 'string') return null;
+        return { token: stored.token, email: typeof stored.email === 'string' ? stored.email : null };
+      } catch {
+        // Of another user or computer, or the keyring was reset.
+        logger.warn('could not decrypt session; clearing it');
+        remove(sessionFile);
+        return null;
+      }
+    },
+
+    clearSession: () => remove(sessionFile),
+
+    /** Newest first, as stored. */
+    loadClipboard(): Clip[] {
+      try {
+        const stored: unknown = JSON.parse(readFileSync(clipboardFile, 'utf8'));
+        return Array.isArray(stored) ? stored.flatMap(readClip) : [];
+      } catch {
+        return [];
+      }
+    },
+
+    saveClipboard(clips: readonly Clip[]) {
+      try {
+        replaceFileSync(clipboardFile, JSON.stringify(clips));
+      } catch (failure) {
+        logger.warn(`failed to write clipboard.json: ${reasonOf(failure)}`);
+      }
+    },
+
+    forgetClipboard: () => remove(clipboardFile),
+  };
+}
+
+/** An older form of the file held bare texts, newest first: they keep their order below every dated clip. */
+function readClip(stored: unknown, index: number): Clip[] {
+  if (typeof stored === 'string') return [{ text: stored, at: 0 - index }];
+  if (!isRecord(stored) || typeof stored.text !== 'string') return [];
+  const at = typeof stored.at === 'number' || typeof stored.at === 'string' ? Number(stored.at) : 0;
+  return [{ text: stored.text, at: Number.isFinite(at) ? at : 0 }];
+}

@@ -1,0 +1,45 @@
+import { isRecord } from '../core/records';
+
+/** The service answered, and refused. A failure without an answer is a plain `Error` instead. */
+export class ApiError extends Error {
+  override readonly name = 'ApiError';
+
+  constructor(
+    readonly status: number,
+    message: string,
+    /** The parsed answer; null when it was empty. */
+    readonly body: unknown = null,
+  ) {
+    super(message);
+  }
+}
+
+/** Only this one proves that a request never got through, so only such a request may be sent again. */
+export const NETWORK_ERROR = 'network error';
+export const TIMED_OUT = 'request timed out';
+
+/** Text that is no JSON (a proxy's page) becomes a record, so that its words reach the person. */
+export function parseJson(text: string): unknown {
+  if (text === '') return null;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return { detail: text };
+  }
+}
+
+/** The service explains itself in a text, in a list of wrong fields, or in a record with a message. */
+export function messageFromBody(body: unknown, fallback: string): string {
+  const detail = isRecord(body) ? body.detail : undefined;
+  if (typeof detail === 'string') return detail;
+  if (Array.isArray(detail) && detail.length > 0) return detail.map(wrongField).join('; ');
+  if (isRecord(detail) && typeof detail.message === 'string' && detail.message) return detail.message;
+  return fallback;
+}
+
+function wrongField(item: unknown): string {
+  if (!isRecord(item)) return 'invalid value';
+  const message = typeof item.msg === 'string' && item.msg ? item.msg : 'invalid value';
+  const field: unknown = Array.isArray(item.loc) ? item.loc.at(-1) : undefined;
+  return field ? `${field}: ${message}` : message;
+}
