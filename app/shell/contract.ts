@@ -170,9 +170,10 @@ export interface ShellWindow {
   /** The one region that is drawn and takes the pointer; none: the whole window. */
   setShape(shape: Rectangle | null): void;
   setGround(colour: string): void;
-  /** "screen-saver" is the highest level there is, over full-screen programs where the system allows it. */
-  setAlwaysOnTop(level: 'normal' | 'floating' | 'screen-saver'): void;
-  setOnAllWorkspaces(on: boolean): void;
+  /** "screen-saver" is macOS's highest level, over full-screen programs. An overlay is there on Linux from the start. */
+  setAlwaysOnTop(on: boolean, level?: 'screen-saver'): void;
+  /** The options are for macOS. */
+  setVisibleOnAllWorkspaces(on: boolean, options?: { overFullScreen?: boolean; keepProcessType?: boolean }): void;
   setIgnorePointer(on: boolean): void;
   setOpacity(opacity: number): void;
 
@@ -293,6 +294,8 @@ export interface Displays {
   /** The one that holds most of the rectangle. */
   matching(rectangle: Rectangle): Display;
   pointer(): Point;
+  /** False: nothing mixes windows with what lies beneath them, and a transparent window has black corners. */
+  composited(): boolean;
   /** A display came, went or changed its size, scale or work area. */
   onChange(listener: () => void): Stop;
 }
