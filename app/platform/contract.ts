@@ -88,8 +88,8 @@ export interface PushToTalkHandlers {
 
 /** The part of a window that `floatOverlay` needs. */
 export interface FloatingWindow {
-  setAlwaysOnTop(on: boolean, level?: 'screen-saver'): void;
-  setVisibleOnAllWorkspaces(on: boolean, options?: { overFullScreen?: boolean; keepProcessType?: boolean }): void;
+  setAlwaysOnTop(level: 'normal' | 'floating' | 'screen-saver'): void;
+  setOnAllWorkspaces(on: boolean): void;
 }
 
 /** A running macOS application. */

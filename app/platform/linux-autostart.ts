@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { reasonOf } from '../core/errors';
 import type { PlatformContext, PlatformLogger } from './contract';
 
 interface Autostart {
@@ -22,7 +23,7 @@ export function applyLaunchAtLogin({ logger, appDir, launch }: Autostart, enable
     writeFileSync(file, entry, { mode: 0o644 });
     logger.info(`autostart on (${file})`);
   } catch (error) {
-    logger.warn(`autostart file failed: ${error instanceof Error ? error.message : error}`);
+    logger.warn(`autostart file failed: ${reasonOf(error)}`);
   }
 }
 

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { reasonOf } from '../core/errors';
 import type { RunOptions, RunResult } from './contract';
 
 const DEFAULT_TIMEOUT_MS = 5000;
@@ -90,8 +91,4 @@ export function run(cmd: string, args: readonly string[], options: RunOptions = 
 
 function textOf(chunks: Buffer[]): string {
   return Buffer.concat(chunks).toString('utf8');
-}
-
-function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,3 +1,4 @@
+import { reasonOf } from '../core/errors';
 import type { KeyResult, X11Input } from './contract';
 import { type Display, loadX11, type X11Library } from './x11-library';
 
@@ -132,8 +133,4 @@ function close(x: X11Library, display: Display): void {
   } catch {
     // The server may be gone already.
   }
-}
-
-function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

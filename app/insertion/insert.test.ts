@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createClipboardCarrier } from './clipboard';
+import { createTextInsertion } from './insert';
+
+beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }));
+afterEach(() => void vi.useRealTimers());
+
+/** A desktop with one clipboard and one editor, which fetches the clipboard a little after the paste chord. */
+function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine' } = {}) {
+  const desk = {
+    clip: clip as string | null,
+    editor: [] as (string | null)[],
+    chords: [] as string[],
+    cls: 'Gedit',
+    keysWork: true,
+    keyUp: 0,
+    held: null as Promise<void> | null,
+  };
+  const send = async (keys: string) => {
+    if (!desk.keysWork) return { ok: false, method: 'none', error: 'no way' };
+    desk.chords.push(`${keys} at ${Date.now() - 1_000_000}`);
+    setTimeout(() => desk.editor.push(desk.clip), 100);
+    return { ok: true, method: 'xtest' };
+  };
+  const focusedWindowClass = vi.fn(async () => desk.cls);
+  const insertion = createTextInsertion({
+    platform: {
+      focusedWindowClass,
+      pasteChordFor: (cls) => (cls === 'XTerm' ? 'ctrl+shift+v' : 'ctrl+v'),
+      sendChord: send,
+      typeText: send,
+    },
+    clipboard: createClipboardCarrier({
+      readClipboardText: async () => desk.clip,
+      writeOwnClipboard: (text) => {
+        desk.clip = text;
+      },
+      settings: () => ({ restoreClipboard }),
+      heldRecording: () => desk.held,
+    }),
+    settings: () => ({ insertMode }),
+    processingStartedAt: () => desk.keyUp,
+  });
+  return { desk, insertion, focusedWindowClass };
+}
+
+it.each([
+  ['soon after the key-up', 40, 150],
+  ['long after the key-up', 2000, 2030],
+  ['with no dictation under way', null, 30],
+])('lets the keys settle: %s', async (_name, ready, chordAt) => {
+  const { desk, insertion } = desktop();
+  if (ready !== null) desk.keyUp = Date.now();
+  await vi.advanceTimersByTimeAsync(ready ?? 0);
+  const inserted = insertion.insert('hello');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(await inserted).toEqual({ ok: true, method: 'xtest' });
+  expect(desk.chords).toEqual([`ctrl+v at ${chordAt}`]);
+  expect(insertion.pastedAt()).toBe(1_000_000 + chordAt);
+});
+
+it('pastes into the window of the key-up, unless that is long ago', async () => {
+  const { desk, insertion, focusedWindowClass } = desktop();
+  desk.cls = 'XTerm';
+  insertion.notePasteTarget();
+  desk.cls = 'Gedit';
+  void insertion.insert('quick');
+  await vi.advanceTimersByTimeAsync(2600);
+  expect(focusedWindowClass).toHaveBeenCalledTimes(1);
+  void insertion.insert('late');
+  await vi.runAllTimersAsync();
+  expect(desk.chords.map((chord) => chord.split(' ')[0])).toEqual(['ctrl+shift+v', 'ctrl+v']);
+});
+
+it.each([
+  ['gives the clip back', {}, async () => {}, 'mine'],
+  ['gives an empty clip back', { clip: '' }, async () => {}, ''],
+  ['keeps what was copied meanwhile', {}, copyAfter(500, 'newer'), 'newer'],
+  ['leaves the text when asked to', { restoreClipboard: false }, async () => {}, 'hello'],
+  ['leaves the text in copy mode', { insertMode: 'copy' }, async () => {}, 'hello'],
+  ['gives the clip back after typing', { insertMode: 'type' }, async () => {}, 'mine'],
+])('afterwards the clipboard %s', async (_name, options, meanwhile, clip) => {
+  const { desk, insertion } = desktop(options);
+  void insertion.insert('hello');
+  await meanwhile(desk);
+  await vi.runAllTimersAsync();
+  expect(desk.clip).toBe(clip);
+});
+
+function copyAfter(ms: number, text: string) {
+  return async (desk: { clip: string | null }) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    desk.clip = text;
+  };
+}
+
+it('leaves the text on the clipboard when no key arrives', async () => {
+  const { desk, insertion } = desktop();
+  desk.keysWork = false;
+  const inserted = insertion.insert('hello');
+  await vi.runAllTimersAsync();
+  expect(await inserted).toEqual({ ok: false, method: 'none', error: 'no way' });
+  expect(desk.clip).toBe('hello');
+  expect(insertion.pastedAt()).toBe(0);
+});
+
+it.each([0, 200, 1150, 1250])('two texts %i ms apart both arrive, and the first clip comes back', async (pause) => {
+  const { desk, insertion } = desktop();
+  void insertion.insert('one');
+  await vi.advanceTimersByTimeAsync(pause);
+  void insertion.insert('two');
+  await vi.runAllTimersAsync();
+  expect(desk.editor).toEqual(['one', 'two']);
+  expect(desk.clip).toBe('mine');
+});
+
+it('never lets go of the keys that hold a recording', async () => {
+  const { desk, insertion } = desktop();
+  const hold = (ms: number) => {
+    desk.held = new Promise((resolve) =>
+      setTimeout(() => {
+        desk.held = null;
+        resolve();
+      }, ms),
+    );
+  };
+  void insertion.insert('hello');
+  // The keys go down between the clipboard and the chord, and the person copies something while speaking.
+  await vi.advanceTimersByTimeAsync(10);
+  hold(5000);
+  await vi.advanceTimersByTimeAsync(4000);
+  desk.clip = 'newer';
+  expect(desk.chords).toEqual([]);
+  await vi.runAllTimersAsync();
+  expect(desk.editor).toEqual(['hello']);
+  expect(desk.clip).toBe('newer');
+});
+
+it('does nothing with a blank text', async () => {
+  const { desk, insertion } = desktop();
+  expect(await insertion.insert(' \n')).toEqual({ ok: true, method: 'noop' });
+  expect(desk).toMatchObject({ clip: 'mine', chords: [] });
+});

@@ -1,0 +1,71 @@
+import { PASTE_DELAY_MS, PASTE_SETTLE_MIN_MS } from '../core/constants';
+import type { InputResult, PlatformAdapter } from '../platform/contract';
+import type { ClipboardCarrier, Delivery } from './clipboard';
+import { wait } from './wait';
+
+const PASTE_TARGET_FRESH_MS = 2500;
+
+export interface InsertionPorts {
+  platform: Pick<PlatformAdapter, 'focusedWindowClass' | 'pasteChordFor' | 'sendChord' | 'typeText'>;
+  clipboard: ClipboardCarrier;
+  settings(): { readonly insertMode: string };
+  /** The last key-up, 0 when no dictation is being processed. */
+  processingStartedAt(): number;
+}
+
+export type TextInsertion = ReturnType<typeof createTextInsertion>;
+
+export function createTextInsertion({ platform, clipboard, settings, processingStartedAt }: InsertionPorts) {
+  let target: { at: number; cls: Promise<string> } | null = null;
+  let pastedAt = 0;
+
+  const askClass = () => platform.focusedWindowClass().catch(() => '');
+
+  /** At the key-up: the question is answered while the recognition runs, not when the text is waiting. */
+  function notePasteTarget(): void {
+    pastedAt = 0;
+    target = { at: Date.now(), cls: askClass() };
+  }
+
+  function pasteTargetClass(): Promise<string> {
+    return target && Date.now() - target.at < PASTE_TARGET_FRESH_MS ? target.cls : askClass();
+  }
+
+  function pasting(): Delivery {
+    let cls = '';
+    return {
+      async prepare() {
+        cls = await pasteTargetClass();
+        const keyUp = processingStartedAt();
+        const sinceKeyUp = keyUp === 0 ? PASTE_DELAY_MS : Date.now() - keyUp;
+        await wait(Math.max(PASTE_SETTLE_MIN_MS, PASTE_DELAY_MS - sinceKeyUp));
+      },
+      async sendKeys() {
+        const result = await platform.sendChord(platform.pasteChordFor(cls));
+        if (result.ok) pastedAt = Date.now();
+        return result;
+      },
+    };
+  }
+
+  /** Whatever the mode and the outcome, the text is on the clipboard afterwards or has been inserted. */
+  async function insert(text: string): Promise<InputResult> {
+    if (!text.trim()) return { ok: true, method: 'noop' };
+    const mode = settings().insertMode;
+    if (mode === 'copy') {
+      await clipboard.leave(text);
+      return { ok: true, method: 'clipboard' };
+    }
+    return clipboard.carry(text, mode === 'type' ? { sendKeys: () => platform.typeText(text) } : pasting());
+  }
+
+  return {
+    insert,
+    notePasteTarget,
+    pasteTargetClass,
+    pasteChordFor: platform.pasteChordFor,
+    focusedWindowClass: platform.focusedWindowClass,
+    /** When the last paste chord was sent; 0 since the last key-up. */
+    pastedAt: () => pastedAt,
+  };
+}
