@@ -1,0 +1,60 @@
+import { describe, expect, it } from 'vitest';
+import type { PluralForms } from '../shared/texts';
+import { MURVO_I18N } from './index';
+import { U2_STR } from './phrases';
+
+type Value = string | PluralForms | undefined;
+const table = (language: string) => MURVO_I18N[language] ?? {};
+const entries = (language: string) => Object.entries(table(language));
+const placeholders = (value: Value) =>
+  typeof value === 'string' ? [...value.matchAll(/%\d(?:\$[sd])?|%%/g)].map(String).sort() : [];
+
+/** Names that stay as they are in every language. */
+const NAMES =
+  /Murvo|Zodar AVE|ElevenLabs|Gemini|Google|Windows|macOS|Ctrl|fn|DevOps|SMM|SEO|QA|HR|IT|AI|HVAC|3D|[A-Z]\b|%\d\$[sd]/g;
+const SCRIPTS: Record<string, RegExp> = {
+  ru: /\p{Script=Cyrillic}/u,
+  hy: /\p{Script=Armenian}/u,
+  ja: /[\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Han}]/u,
+  ko: /\p{Script=Hangul}/u,
+  zh: /\p{Script=Han}/u,
+};
+
+function isLeftInEnglish(language: string, key: string, value: string): boolean {
+  const rest = value.replace(NAMES, '');
+  if (!/\p{Letter}/u.test(rest)) return false;
+  const script = SCRIPTS[language];
+  return script ? !script.test(rest) : value === table('en')[key] && rest.trim().split(/\s+/).length > 2;
+}
+
+describe.each(Object.keys(MURVO_I18N))('texts in %s', (language) => {
+  it('cover every key, with the placeholders of the English text', () => {
+    expect(Object.keys(table(language)).sort()).toEqual(Object.keys(table('en')).sort());
+    const wrong = entries(language).filter(
+      ([key, value]) => !value || String(placeholders(value)) !== String(placeholders(table('en')[key])),
+    );
+    expect(wrong).toEqual([]);
+  });
+
+  it('have a form for each way the language counts', () => {
+    const rules = new Intl.PluralRules(language);
+    const categories = new Set(Array.from({ length: 200 }, (_, count) => rules.select(count)).concat('other'));
+    for (const key of ['ntWordsP', 'ntCharsP']) {
+      expect(Object.keys(table(language)[key] ?? {}).sort()).toEqual([...categories].sort());
+    }
+  });
+
+  it.runIf(language !== 'en')('are not left in English', () => {
+    const left = entries(language).filter(
+      ([key, value]) => typeof value === 'string' && isLeftInEnglish(language, key, value),
+    );
+    expect(left).toEqual([]);
+  });
+});
+
+it.each(Object.entries(U2_STR))('phrases in %s keep the placeholders of their phrase', (_language, phrases = {}) => {
+  const wrong = Object.entries(phrases).filter(
+    ([phrase, text]) => !text || String(placeholders(phrase)) !== String(placeholders(text)),
+  );
+  expect(wrong).toEqual([]);
+});
