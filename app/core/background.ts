@@ -14,3 +14,6 @@ export function createBackground(logger: Pick<Logger, 'warn'>): Background {
     }
   };
 }
+
+/** For work whose failure changes nothing and comes round again by itself. */
+export const quietly = (work: () => unknown): void => createBackground({ warn() {} })('', work);

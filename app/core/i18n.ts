@@ -1,27 +1,14 @@
-type PluralForms = { readonly [category: string]: string };
-export type TextTable = { readonly [language: string]: { readonly [key: string]: string | PluralForms } | undefined };
-
-export interface TextPorts {
-  /** The same table and plural rule that the windows use. */
-  table: TextTable;
-  plural(language: string, key: string, count: number): string;
-  /** The `uiLanguage` setting, read at each lookup. */
-  language(): string | undefined;
-}
+import { findText, pluralText, type TextTables } from '../shared/texts';
+import { MURVO_I18N } from '../texts';
 
 export interface Texts {
   t(key: string): string;
   plural(language: string, key: string, count: number): string;
 }
 
-/** What the main process says to the person: tray, notices, sign-in errors. */
-export function createTexts({ table, plural, language }: TextPorts): Texts {
-  const textIn = (row: string, key: string) => {
-    const text = table[row]?.[key];
-    return typeof text === 'string' && text !== '' ? text : undefined;
-  };
-  return {
-    t: (key) => textIn(language() || 'en', key) ?? textIn('en', key) ?? key,
-    plural,
-  };
-}
+/** What the main process says to the person. The language is the `uiLanguage` setting, read at each lookup. */
+export const createTexts = (language: () => string | undefined, tables: TextTables = MURVO_I18N): Texts => ({
+  // An empty translation is a missing one.
+  t: (key) => findText(tables, language() || 'en', key) || findText(tables, 'en', key),
+  plural: (spoken, key, count) => pluralText(tables, spoken, key, count),
+});

@@ -57,7 +57,7 @@ it.each([
 it('looks texts up in the chosen language, then in English', () => {
   let language: string | undefined = 'ru';
   const table = { en: { open: 'Open', quit: 'Quit' }, ru: { open: 'Открыть', quit: '' } };
-  const texts = createTexts({ table, plural: () => '', language: () => language });
+  const texts = createTexts(() => language, table);
   expect(['open', 'quit', 'nowhere'].map(texts.t)).toEqual(['Открыть', 'Quit', 'nowhere']);
   language = undefined;
   expect(texts.t('open')).toBe('Open');

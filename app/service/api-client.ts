@@ -1,7 +1,7 @@
-import { setTimeout as pause } from 'node:timers/promises';
+import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
 import { ApiError } from './answers';
-import { type ApiRequest, dictatePatienceMs, type Method, type RequestOptions } from './api-request';
+import { type ApiRequest, dictatePatienceMs, type Method, pathSegment, type RequestOptions } from './api-request';
 import { type DictateParams, dictateFields, formOf } from './dictation-form';
 
 export type ApiClient = ReturnType<typeof createApiClient>;
@@ -13,7 +13,7 @@ const HEALTH_PAUSE_MS = 600;
 const CLIPBOARD = { timeoutMs: 8000 };
 const WRITING = { timeoutMs: 60_000 };
 
-const id = encodeURIComponent;
+const id = pathSegment;
 
 /** Blanks become %20; empty values are left to the caller. */
 const uriQuery = (values: Readonly<Record<string, string>>) =>

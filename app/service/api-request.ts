@@ -38,6 +38,12 @@ export const connectionPool = (options: Agent.Options = {}): Agent =>
 
 export const joinUrl = (base: string, path: string): string => base.replace(/\/+$/, '') + path;
 
+/** Empty or dots, a name would lead to the whole collection: "delete this one" would become "delete all". */
+export function pathSegment(name: string): string {
+  if (/^\.{0,2}$/.test(name)) throw new Error('no such id');
+  return encodeURIComponent(name);
+}
+
 /** How long an upload of compressed audio may take: it grows with the recording. */
 export const dictatePatienceMs = (byteLength: number): number => 130_000 + Math.round(byteLength / 5);
 

@@ -42,25 +42,11 @@ export interface FailureReply {
   message: string;
 }
 
-export interface CancelledReply {
-  ok: false;
-  cancelled: true;
-}
-
-/** The address belongs to another account: the person decides what happens to this computer's dictations. */
-export interface MergeQuestion {
-  ok: false;
-  mergeRequired: true;
-  email: string;
-  guest: number;
-  existing: number;
-}
-
 export type SignInReply =
   | { ok: true; changed?: boolean }
   | {
       ok: false;
-      status: number;
+      status?: number;
       message?: string;
       /** The password was changed, though the sign-in after it failed. */
       changed?: boolean;

@@ -1,0 +1,228 @@
+import type { Background } from '../core/background';
+import { quietly } from '../core/background';
+import { VERSION } from '../core/constants';
+import { reasonOf } from '../core/errors';
+import type { Logger } from '../core/logger';
+import { isRecord } from '../core/records';
+import { ApiError } from '../service/answers';
+import type { ApiClient } from '../service/api-client';
+import type { AccountInfo, AccountState, StateSnapshot } from '../shared/account';
+import type { MainPushes } from '../shared/channels';
+import type { EnvironmentReport } from '../shared/environment';
+import { publicSettings, type Settings } from '../shared/settings';
+import { backoffMs, createHealth } from './health';
+import type { SessionKeeper } from './session';
+
+export interface AccountStatePorts {
+  logger: Logger;
+  background: Background;
+  apiClient: Pick<ApiClient, 'account' | 'healthz'>;
+  session: SessionKeeper;
+  settings(): Settings;
+  environmentReport(): EnvironmentReport;
+  grant: { readonly required: boolean; status(): boolean };
+  /** To the main window's page; dropped without one. */
+  send<Push extends 'state' | 'error'>(push: Push, payload: MainPushes[Push]): void;
+  recording: { active(): boolean; abort(): void };
+  /** Tray icon, pill and agents follow the state. Told on every verdict, an unchanged one too. */
+  stateSet(state: AccountState): void;
+  /** Agents and tray forget the account; told before the session is gone. */
+  signedOut(): void;
+  /** Dictations that wait between two tries, and the agents' poll. */
+  wakeReachableWaiters(): void;
+  resendKept(reason: string): unknown;
+  /** Reports the queued local dictations and refreshes the local copy of the person's words. */
+  reportLocal(): unknown;
+  /** Warms the local recogniser when it is chosen and installed. */
+  warmLocal(): unknown;
+}
+
+const WARM_AFTER_START_MS = 10_000;
+const PUSHES_WORTH_A_LINE = 6;
+
+export type AccountStateMachine = ReturnType<typeof createAccountState>;
+
+/** The one place that decides whether the service is away, nobody is signed in, or dictation works. */
+export function createAccountState(ports: AccountStatePorts) {
+  const { logger, session } = ports;
+  let state: AccountState = 'unreachable';
+  let account: AccountInfo | null = null;
+  let warmed = false;
+  let lastSent = '';
+  const pushes = { total: 0, by: new Map<string, number>(), since: Date.now() };
+  /** The service answers, but the account could not be read: asked again, ever more seldom. */
+  let owed: { tries: number; notBefore: number } | null = null;
+
+  const health = createHealth({
+    logger,
+    baseUrl: () => ports.settings().apiBaseUrl,
+    healthz: ports.apiClient.healthz,
+    recordingActive: ports.recording.active,
+    down: () => state === 'unreachable',
+    goDown: () => setState('unreachable'),
+    stillDown: () => pushState('health'),
+    up: serviceAnswers,
+  });
+
+  const stateSnapshot = (): StateSnapshot => ({
+    state,
+    reachable: health.reachable(),
+    email: session.email(),
+    account,
+    settings: publicSettings(ports.settings()),
+    version: VERSION,
+    environment: ports.environmentReport(),
+    secureStorage: session.securelyStored(),
+    grantRequired: ports.grant.required,
+    grantGranted: ports.grant.status(),
+    retryInMs: health.interval(),
+  });
+
+  /** `asker` names the caller in the log line about too many pushes. */
+  function pushState(asker: string) {
+    pushes.total += 1;
+    pushes.by.set(asker, (pushes.by.get(asker) ?? 0) + 1);
+    const snapshot = stateSnapshot();
+    const written = JSON.stringify(snapshot);
+    if (written === lastSent) return;
+    lastSent = written;
+    if (Date.now() - pushes.since >= 60_000) {
+      if (pushes.total > PUSHES_WORTH_A_LINE) {
+        logger.info(`state pushed ${pushes.total} times in a minute: ${JSON.stringify(Object.fromEntries(pushes.by))}`);
+      }
+      pushes.total = 0;
+      pushes.by.clear();
+      pushes.since = Date.now();
+    }
+    ports.send('state', snapshot);
+  }
+
+  function setState(next: AccountState) {
+    if (next !== state) logger.info(`state -> ${next}`);
+    if (next === 'main') warmLocalOnce();
+    if (next !== 'main' && ports.recording.active()) ports.recording.abort();
+    state = next;
+    pushState('state');
+    ports.stateSet(next);
+  }
+
+  /** Later than the tray icon, whose menu the desktop puts together while the model would load. */
+  function warmLocalOnce() {
+    if (warmed) return;
+    warmed = true;
+    setTimeout(() => {
+      if (state === 'main' && !ports.recording.active()) quietly(ports.warmLocal);
+    }, WARM_AFTER_START_MS).unref();
+  }
+
+  async function refreshAccount(): Promise<void> {
+    const token = session.token();
+    if (!token) {
+      owed = null;
+      return setState('auth');
+    }
+    const email = session.email();
+    // Somebody else has signed in meanwhile, or nobody is; a renewed token is still the same account.
+    const outdated = () => !session.token() || session.email() !== email;
+    try {
+      const answer = await ports.apiClient.account(ports.settings().apiBaseUrl, token);
+      if (outdated()) return;
+      owed = null;
+      account = isRecord(answer) ? accountFrom(answer) : null;
+      setState(account && !account.anonymous ? 'main' : 'auth');
+    } catch (failure) {
+      if (failure instanceof ApiError && failure.status === 401) return handleUnauthorized(token);
+      if (!outdated()) accountUnread(failure);
+    }
+  }
+
+  function accountUnread(failure: unknown) {
+    const again = owed !== null;
+    if (state !== 'main') {
+      const tries = owed ? owed.tries + 1 : 0;
+      owed = { tries, notBefore: Date.now() + backoffMs(tries) };
+    }
+    if (failure instanceof ApiError) {
+      logger.error(`account refresh failed: ${failure.message}`);
+      if (!again) ports.send('error', { message: `Could not load account: ${failure.message}` });
+    } else {
+      logger.info(`account refresh failed on network: ${reasonOf(failure)}`);
+      void health.pollHealth();
+    }
+  }
+
+  /** True when there is a session to read an account with. */
+  async function ensureAccount(): Promise<boolean> {
+    const signedIn = session.token() !== null;
+    await refreshAccount();
+    return signedIn;
+  }
+
+  async function serviceAnswers(wasUnreachable: boolean): Promise<void> {
+    if (wasUnreachable || (owed && Date.now() >= owed.notBefore)) await ensureAccount();
+    if (wasUnreachable) ports.wakeReachableWaiters();
+    const reason = wasUnreachable ? 'the backend is back' : 'the health poll';
+    ports.background('sending the kept recordings failed', () => ports.resendKept(reason));
+    if (session.token() && ports.settings().listenOn === 'local') quietly(ports.reportLocal);
+  }
+
+  function signOut(next: AccountState) {
+    ports.signedOut();
+    session.clear();
+    account = null;
+    owed = null;
+    setState(next);
+  }
+
+  /** A late refusal of a token that is no longer in use must not end the new session. */
+  function handleUnauthorized(sentToken: string) {
+    if (sentToken !== session.token()) return;
+    logger.warn('received 401; clearing session');
+    signOut('auth');
+  }
+
+  return {
+    state: () => state,
+    accountInfo: () => account,
+    reachable: health.reachable,
+    stateSnapshot,
+    pushState,
+    setState,
+    refreshAccount,
+    ensureAccount,
+    handleUnauthorized,
+    signOut,
+
+    /** Asked before anything that makes the service work for the account; a silent device account may not. */
+    accountCanAct: () => session.token() !== null && !account?.anonymous,
+
+    /** The page has loaded anew and knows nothing. */
+    forgetPushed() {
+      lastSent = '';
+    },
+
+    /** The first check, the account, then the polling: once the page that shows them has loaded. */
+    async checkAfterPageLoad(): Promise<void> {
+      if (await health.firstCheck()) await ensureAccount();
+      else setState('unreachable');
+      health.start();
+    },
+
+    recheckService: health.recheck,
+    pollHealth: health.pollHealth,
+    polling: health.polling,
+    stopHealthPolling: health.stop,
+  };
+}
+
+function accountFrom(answer: Record<string, unknown>): AccountInfo {
+  const text = (value: unknown) => (typeof value === 'string' && value ? value : null);
+  return {
+    email: text(answer.email),
+    email_verified: typeof answer.email_verified === 'boolean' ? answer.email_verified : undefined,
+    name: text(answer.name) ?? '',
+    anonymous: Boolean(answer.anonymous),
+    preferences: isRecord(answer.preferences) ? answer.preferences : {},
+    defaultOutputLanguage: text(answer.default_output_language),
+  };
+}

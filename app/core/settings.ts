@@ -1,0 +1,176 @@
+import { type PublicSettings, publicSettings, type Settings } from '../shared/settings';
+import { mouseButtonFromAccel } from './constants';
+import { reasonOf } from './errors';
+import type { Logger } from './logger';
+import { isRecord } from './records';
+import type { Store } from './store';
+
+/** What a changed setting sets going. All are called while the program runs, so each may be joined late. */
+export interface SettingsPorts {
+  logger: Pick<Logger, 'info' | 'warn'>;
+  store: Pick<Store, 'DEFAULT_SETTINGS' | 'loadSettings' | 'saveSettings'>;
+  pushState(asker: string): void;
+  pushEnvironment(): void;
+  refreshTray(): void;
+  applyWindowGround(): void;
+  applyHudVisibility(): void;
+  applyLaunchAtLogin(enabled: unknown): void;
+  persistClipboard(): void;
+  registerToggleHotkey(): void;
+  /** Does nothing while the hook runs. */
+  startUiohook(): void;
+  startPlatformPushToTalk(): void;
+  stopPlatformPushToTalk(): void;
+  /** A recording that the push-to-talk hold started is ended and dictated. */
+  endHeldRecording(): void;
+  /** Marks the service as not reached and asks the new address. */
+  recheckService(): void;
+  calls: {
+    duckChanged(): void;
+    replyLanguageChanged(): void;
+    cloudTurnedOn(): void;
+    /** The pill shows the subtitles of a running call; they are not wanted any more. */
+    hideSubtitles(): void;
+    settingsChanged(): void;
+  };
+}
+
+const CALL_KEYS = [
+  'callsFrom',
+  'callsTo',
+  'callsOverlay',
+  'callsDub',
+  'callsReply',
+  'callsReplyTo',
+  'callsMine',
+  'callsCloud',
+  'uiLanguage',
+] as const satisfies readonly (keyof Settings)[];
+
+const MAX_LANGUAGE_PAIRS = 20;
+
+interface Reaction {
+  keys: readonly (keyof Settings)[];
+  run(now: Settings): void;
+}
+
+/** In the order in which they run. */
+function reactionsOf(ports: SettingsPorts): Reaction[] {
+  const { logger, calls } = ports;
+  return [
+    { keys: ['theme'], run: ports.applyWindowGround },
+    { keys: ['privateByDefault'], run: ports.persistClipboard },
+    { keys: ['globalShortcut'], run: ports.registerToggleHotkey },
+    // At once, so that the window shows the shortcut that is really held.
+    { keys: ['globalShortcut'], run: ports.pushEnvironment },
+    {
+      keys: ['globalShortcut'],
+      run: (now) => {
+        if (mouseButtonFromAccel(now.globalShortcut)) ports.startUiohook();
+      },
+    },
+    {
+      keys: ['pushToTalk'],
+      run: (now) => {
+        if (now.pushToTalk === false) {
+          ports.endHeldRecording();
+          ports.stopPlatformPushToTalk();
+          logger.info('push-to-talk off: fn watch stopped');
+        } else {
+          ports.startPlatformPushToTalk();
+          logger.info('push-to-talk on: fn watch started');
+        }
+      },
+    },
+    { keys: ['showOverlay', 'pillAlways'], run: ports.applyHudVisibility },
+    { keys: ['launchAtLogin'], run: (now) => ports.applyLaunchAtLogin(now.launchAtLogin) },
+    { keys: ['callsDuck'], run: calls.duckChanged },
+    { keys: ['callsReplyTo'], run: calls.replyLanguageChanged },
+    {
+      keys: ['callsCloud'],
+      run: (now) => {
+        if (now.callsCloud) calls.cloudTurnedOn();
+      },
+    },
+    {
+      keys: ['callsOverlay'],
+      run: (now) => {
+        if (now.callsOverlay === false) calls.hideSubtitles();
+      },
+    },
+    { keys: CALL_KEYS, run: calls.settingsChanged },
+    {
+      keys: ['apiBaseUrl'],
+      run: () => {
+        logger.info('api base url changed; re-checking backend');
+        ports.recheckService();
+      },
+    },
+  ];
+}
+
+export type SettingsKeeper = ReturnType<typeof createSettings>;
+
+/** Holds the live settings. Every change is on disk before anything reacts to it. */
+export function createSettings(ports: SettingsPorts) {
+  const { logger, store } = ports;
+  const reactions = reactionsOf(ports);
+  let live: Settings = store.DEFAULT_SETTINGS;
+
+  function keep<Key extends keyof Settings>(key: Key, value: Settings[Key]) {
+    live = store.saveSettings({ ...live, [key]: value });
+  }
+
+  function react(before: Settings, incoming: Record<string, unknown>) {
+    const changed = (key: keyof Settings) => key in incoming && !Object.is(before[key], live[key]);
+    for (const { keys, run } of reactions) {
+      if (!keys.some(changed)) continue;
+      try {
+        run(live);
+      } catch (failure) {
+        // The change is stored, and the others still have to take effect.
+        logger.warn(`a changed setting (${keys[0]}) did not take effect: ${reasonOf(failure)}`);
+      }
+    }
+  }
+
+  /** A partial record, from a page as it came. */
+  function saveSettings(incoming: unknown): PublicSettings {
+    const changes = isRecord(incoming) ? incoming : {};
+    const before = live;
+    live = store.saveSettings({ ...live, ...changes });
+    react(before, changes);
+    ports.pushState('settings');
+    return publicSettings(live);
+  }
+
+  return {
+    /** Replaced on every change: ask again instead of holding it. */
+    current: () => live,
+    load() {
+      live = store.loadSettings();
+    },
+    saveSettings,
+
+    /** Stores and nothing more. */
+    keep,
+
+    /** One choice of the tray, the pill or the program itself. What else it needs, the caller does. */
+    saveOne<Key extends keyof Settings>(key: Key, value: Settings[Key]) {
+      keep(key, value);
+      ports.pushState('choice');
+      ports.refreshTray();
+    },
+
+    /** Counts the languages of a dictation that worked. Older pairs go before a newcomer with as many uses. */
+    rememberLangPair(from: string | undefined, to: string | undefined) {
+      const pair = `${from || 'auto'}>${to || 'same'}`;
+      const uses = { ...live.langPairUses };
+      uses[pair] = (uses[pair] ?? 0) + 1;
+      const kept = Object.entries(uses)
+        .sort(([, a], [, b]) => b - a)
+        .slice(0, MAX_LANGUAGE_PAIRS);
+      saveSettings({ langPairUses: Object.fromEntries(kept) });
+    },
+  };
+}
