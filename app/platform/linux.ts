@@ -7,6 +7,8 @@ import { applyLaunchAtLogin } from './linux-autostart';
 import { hasBinary, run } from './run';
 
 const SOUND_PLAYERS = ['pw-play', 'paplay', 'aplay'];
+/** A keyboard set to Cyrillic alone has no V. `xdotool` lends it one, but takes it back before some programs look. */
+const PASTE_WITHOUT_V = 'shift+Insert';
 const FOCUS_TIMEOUT_MS = 1500;
 const TMUX_TIMEOUT_MS = 800;
 const TYPE_TIMEOUT_MS = 30_000;
@@ -81,7 +83,9 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     const session = sessionType();
     if (session === 'x11') {
       const sent = x11Input.sendChord(chord);
-      if (sent.ok) return { ok: true, method: 'xtest' };
+      if (sent.ok || (chord === 'ctrl+v' && x11Input.sendChord(PASTE_WITHOUT_V).ok)) {
+        return { ok: true, method: 'xtest' };
+      }
       logger.warn(`XTest injection failed: ${sent.error || 'unknown'}`);
       // Push-to-talk keys still held would turn the chord into another one.
       if (xdotoolTypes()) return sendWith('xdotool', 'xdotool', ['key', '--clearmodifiers', chord]);

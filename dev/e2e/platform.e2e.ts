@@ -1,0 +1,118 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import koffi from 'koffi';
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
+import { createClipboardCarrier } from '../../app/insertion/clipboard';
+import { createTextInsertion } from '../../app/insertion/insert';
+import { create } from '../../app/platform';
+import { run } from '../../app/platform/run';
+import { createX11Input } from '../../app/platform/x11-input';
+
+const started: ChildProcess[] = [];
+
+function start(cmd: string, args: string[], stdio: 'ignore' | 'pipe' = 'ignore') {
+  const env = { ...process.env, NO_AT_BRIDGE: '1', GDK_BACKEND: 'x11' };
+  const child = spawn(cmd, args, { env, stdio: ['pipe', stdio, 'ignore'] });
+  started.push(child);
+  return child;
+}
+
+const outputOf = async (child: ChildProcess) => {
+  let text = '';
+  for await (const chunk of child.stdout ?? []) text += chunk;
+  return text;
+};
+
+/** A display of our own, with a window manager; the process then looks at it. */
+async function openDisplay(...args: string[]): Promise<void> {
+  const server = start('Xvfb', ['-displayfd', '1', '-screen', '0', '800x600x24', ...args], 'pipe');
+  const number = await new Promise<string>((resolve) => server.stdout?.once('data', (line) => resolve(String(line))));
+  vi.stubEnv('DISPLAY', `:${number.trim()}`);
+  vi.stubEnv('XDG_SESSION_TYPE', 'x11');
+  start('openbox', []);
+  await vi.waitFor(async () => expect((await run('xprop', ['-root', '_NET_SUPPORTED'])).stdout).toContain('='), 10_000);
+}
+
+function useLayout(group: number) {
+  const x11 = koffi.load('libX11.so.6');
+  const display = x11.func('XOpenDisplay', 'void *', ['str'])(null);
+  x11.func('XkbLockGroup', 'int', ['void *', 'uint', 'uint'])(display, 0x100, group);
+  x11.func('XCloseDisplay', 'int', ['void *'])(display);
+}
+
+async function copy(text: string) {
+  const owner = start('xclip', ['-selection', 'clipboard', '-quiet']);
+  owner.stdin?.end(text);
+  await vi.waitFor(async () => expect(await pasted()).toBe(text));
+}
+const pasted = async () => (await run('xclip', ['-selection', 'clipboard', '-o'])).stdout;
+
+function program() {
+  const x11Input = createX11Input();
+  const settings = () => ({ insertMode: 'paste', restoreClipboard: true, terminalClasses: ['xterm'] });
+  const platform = create({ x11Input, settings, logger: { info() {}, warn() {} }, appDir: '' });
+  let written = Promise.resolve();
+  const clipboard = createClipboardCarrier({
+    readClipboardText: () => written.then(pasted),
+    writeOwnClipboard: (text) => {
+      written = copy(text);
+    },
+    settings,
+    heldRecording: () => null,
+  });
+  const insertion = createTextInsertion({ platform, clipboard, settings, processingStartedAt: () => 0 });
+  return { platform, x11Input, insertion };
+}
+
+const endAll = () => {
+  for (const child of started.splice(0).reverse()) child.kill();
+  vi.unstubAllEnvs();
+};
+
+describe('on an X11 desktop', () => {
+  beforeAll(() => openDisplay());
+  afterAll(endAll);
+  afterEach(() => run('xdotool', ['keyup', 'Control_L', 'keyup', 'Control_R']));
+
+  it.each([
+    ['a plain keyboard', ['us'], 0, []],
+    ['both Control keys still held', ['us'], 0, ['keydown', 'Control_L', 'keydown', 'Control_R']],
+    ['a Russian layout active', ['us,ru'], 1, []],
+    ['a second Latin layout active, where V is another key', ['us,us', ',dvorak'], 1, []],
+    ['no Latin letters at all', ['ru'], 0, []],
+  ])('a text arrives with %s, and the clipboard is put back', async (_name, [layout, variant], group, keys) => {
+    await run('setxkbmap', ['-layout', String(layout), '-variant', variant ?? '']);
+    useLayout(group);
+    await copy('the person’s own');
+    const entry = start('zenity', ['--entry', '--title', 'Entry'], 'pipe');
+    const answer = outputOf(entry);
+    const { platform, x11Input, insertion } = program();
+    await vi.waitFor(async () => expect(await platform.focusedWindowTitle()).toBe('Entry'), 10_000);
+    if (keys.length > 0) await run('xdotool', keys);
+
+    expect(await insertion.insert('Ça va, naïve Ωmega — да!')).toMatchObject({ ok: true });
+    await vi.waitFor(async () => expect(await pasted()).toBe('the person’s own'), 5000);
+    x11Input.sendChord('Return');
+    expect(await answer).toBe('Ça va, naïve Ωmega — да!\n');
+  });
+
+  it('names the terminal and its chord', async () => {
+    const terminal = start('xterm', ['-title', 'Shell']);
+    const { platform } = program();
+    await vi.waitFor(async () => expect(await platform.focusedWindowTitle()).toBe('Shell'), 10_000);
+    expect(platform.pasteChordFor(await platform.focusedWindowClass())).toBe('ctrl+shift+v');
+    terminal.kill();
+    await vi.waitFor(async () => expect(await platform.focusedWindowClass()).toBe(''), 5000);
+  });
+});
+
+describe('on a display that takes no synthetic keys', () => {
+  beforeAll(() => openDisplay('-extension', 'XTEST'));
+  afterAll(endAll);
+
+  it('says so and leaves the text on the clipboard', async () => {
+    const { platform, insertion } = program();
+    expect(platform.insertionMethod()).toBe('unavailable');
+    expect(await insertion.insert('hello')).toMatchObject({ ok: false, method: 'none' });
+    expect(await pasted()).toBe('hello');
+  });
+});
