@@ -1,0 +1,106 @@
+export interface AudioGraphPorts {
+  newContext(): AudioContext;
+  /** A fresh context: the samples' worklet can load before the first take needs it. */
+  opened(): void;
+}
+
+export type AudioGraph = ReturnType<typeof createAudioGraph>;
+
+const RESUME_LIMIT_MS = 1500;
+/** Speech lies low in the spectrum. */
+const SPEECH_SHARE = 0.55;
+
+/** What bar `index` of `count` shows of a spectrum, 0 to 1. */
+export function barLevel(spectrum: Uint8Array, index: number, count: number): number {
+  const bin = Math.floor((index / count) * spectrum.length * SPEECH_SHARE);
+  return Math.min(1, (spectrum[bin] ?? 0) / 190);
+}
+
+/** The page's one audio graph: everything that looks at the microphone's sound hangs off it. */
+export function createAudioGraph(ports: AudioGraphPorts) {
+  let audioCtx: AudioContext | null = null;
+  let micSource: MediaStreamAudioSourceNode | null = null;
+  let micAnalyser: AnalyserNode | null = null;
+  let spectrum = new Uint8Array();
+  let wave = new Uint8Array();
+
+  /** A take goes on without levels when this fails. */
+  function attachAnalyser(stream: MediaStream): void {
+    try {
+      detachAnalyser();
+      audioCtx ??= ports.newContext();
+      micSource = audioCtx.createMediaStreamSource(stream);
+      const analyser = audioCtx.createAnalyser();
+      analyser.fftSize = 256;
+      analyser.smoothingTimeConstant = 0.72;
+      micSource.connect(analyser);
+      micAnalyser = analyser;
+      spectrum = new Uint8Array(analyser.frequencyBinCount);
+      wave = new Uint8Array(analyser.fftSize);
+      ports.opened();
+    } catch (failure) {
+      console.warn('analyser unavailable:', String(failure));
+    }
+  }
+
+  function detachAnalyser(): void {
+    micAnalyser?.disconnect();
+    micAnalyser = null;
+  }
+
+  /** The stream is gone; the context sleeps until the next one. */
+  function detach(): void {
+    detachAnalyser();
+    if (audioCtx?.state === 'running') audioCtx.suspend().catch(() => {});
+  }
+
+  /** A context can hang after the computer slept; then a new one takes its place. */
+  async function wake(stream: MediaStream): Promise<void> {
+    const context = audioCtx;
+    if (context?.state !== 'suspended') return;
+    let limit: ReturnType<typeof setTimeout> | undefined;
+    try {
+      await Promise.race([
+        context.resume(),
+        new Promise((_, reject) => {
+          limit = setTimeout(() => reject(new Error('resume timed out')), RESUME_LIMIT_MS);
+        }),
+      ]);
+    } catch (failure) {
+      console.warn('audio context would not resume; rebuilding:', String(failure));
+      context.close().catch(() => {});
+      if (audioCtx === context) {
+        audioCtx = null;
+        attachAnalyser(stream);
+      }
+    } finally {
+      clearTimeout(limit);
+    }
+  }
+
+  /** The raw level: silence 0, a spoken word in a quiet room about 0.05 to 0.15. */
+  function micRms(): number {
+    if (!micAnalyser) return 0;
+    micAnalyser.getByteTimeDomainData(wave);
+    let sum = 0;
+    for (const byte of wave) sum += ((byte - 128) / 128) ** 2;
+    return Math.sqrt(sum / wave.length);
+  }
+
+  return {
+    attachAnalyser,
+    detach,
+    wake,
+    micRms,
+    /** The level as it is shown, 0 to 1. */
+    lstLevel: () => Math.min(1, (3.4 * micRms()) ** 0.72),
+    /** The same buffer at every call; none without a microphone. */
+    spectrum(): Uint8Array | null {
+      if (!micAnalyser) return null;
+      micAnalyser.getByteFrequencyData(spectrum);
+      return spectrum;
+    },
+    context: () => audioCtx,
+    source: () => micSource,
+  };
+}

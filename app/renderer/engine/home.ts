@@ -1,0 +1,131 @@
+import type { MurvoBridge } from '../../shared/channels';
+import type { DictateReply, DictationResult } from '../../shared/dictation';
+import type { TextKey } from '../../texts';
+import { createAnnouncer } from '../kit/announcer';
+import { ask } from '../kit/ask';
+
+export type HomeState = 'idle' | 'listening' | 'processing' | 'result';
+
+/** Where a take's text goes when a voice panel asked for it: the typing field or the voice message being composed. */
+export type VoiceTarget = 'field' | 'compose';
+
+export interface ResultRecord {
+  /** Tells this result from every other: an answer that comes late belongs to one number. */
+  readonly number: number;
+  /** The journal's id; empty for typed text. */
+  id: string;
+  raw: string;
+  styled: string;
+  corrected: string;
+  language: string;
+  from: string;
+  to: string;
+}
+
+/** What the answer needs to know of the take it belongs to. */
+export interface AnsweredTake {
+  voice: VoiceTarget | null;
+  startedInWindow: boolean;
+  /** A newer take or result has the stage: the text is kept, the stage stays as it is. */
+  stale: boolean;
+}
+
+export interface HomePorts {
+  api: Pick<MurvoBridge, 'history'>;
+  setHomeState(next: HomeState): void;
+  renderResult(): void;
+  showNotice(text: string, isError?: boolean): void;
+  text(key: TextKey): string;
+  spokenLanguage(): string;
+  pairLabels(): { from: string; to: string };
+  isInSight(): boolean;
+}
+
+export type Home = ReturnType<typeof createHome>;
+
+const SPONTANEOUS: AnsweredTake = { voice: null, startedInWindow: false, stale: false };
+
+/** The newest text of the journal, whatever shape the answer has. */
+function newestText(items: unknown): string {
+  const newest: unknown = Array.isArray(items) ? items[0] : null;
+  if (typeof newest !== 'object' || newest === null) return '';
+  const { final_text: final, raw_text: raw } = newest as Record<string, unknown>;
+  return [final, raw].find((text): text is string => typeof text === 'string' && text.trim() !== '') ?? '';
+}
+
+/** The stage of a dictation, and the record behind the result. */
+export function createHome(ports: HomePorts) {
+  let homeState: HomeState = 'idle';
+  let resultData: ResultRecord | null = null;
+  let lastResult = '';
+  let results = 0;
+  const voiceText = createAnnouncer<[text: string | null, target: VoiceTarget]>('voice text');
+  const lastChanged = createAnnouncer<[text: string]>('last result');
+
+  function setLastResult(text: string) {
+    lastResult = text;
+    lastChanged.tell(text);
+  }
+
+  function setResult(data: Omit<ResultRecord, 'number'>) {
+    resultData = { ...data, number: ++results };
+    setLastResult(data.styled);
+  }
+
+  function show(result: DictationResult, text: string, { startedInWindow, stale }: AnsweredTake) {
+    setResult({
+      id: result.id ?? '',
+      raw: result.raw_text ?? '',
+      styled: text,
+      corrected: result.corrected_text ?? '',
+      language: result.language || ports.spokenLanguage() || 'auto',
+      ...ports.pairLabels(),
+    });
+    if (!stale) ports.setHomeState(startedInWindow || ports.isInSight() ? 'result' : 'idle');
+  }
+
+  /** What there is to say about an answer, or nothing. */
+  function complaint(answer: DictateReply): string {
+    if (!answer.ok) return answer.message || ports.text('genericError');
+    if (answer.result.addressed) return '';
+    if (!answer.result.final_text?.trim()) return ports.text('nothingHeard');
+    return answer.result.degraded ? ports.text('dictationDegraded') : '';
+  }
+
+  return {
+    homeState: () => homeState,
+    resultData: () => resultData,
+    lastResult: () => lastResult,
+    setResult,
+    onLastResult: lastChanged.hear,
+    /** The text of a take made for a voice panel; none when nothing came of it. */
+    onVoiceText: voiceText.hear,
+
+    setHomeState(next: HomeState) {
+      homeState = next;
+      if (next === 'result') ports.renderResult();
+    },
+
+    /** The one place where a dictation's answer lands. Gives whether its text is now the newest. */
+    handleDictationResult(answer: DictateReply, take: AnsweredTake = SPONTANEOUS): boolean {
+      const complaining = complaint(answer);
+      if (complaining) ports.showNotice(complaining, true);
+      // The agent's own card shows a request that was meant for it.
+      const text = answer.ok && !answer.result.addressed ? (answer.result.final_text ?? '') : '';
+      const hasText = text.trim() !== '';
+      if (take.voice) voiceText.tell(hasText ? text : null, take.voice);
+      if (answer.ok && hasText && !take.voice) show(answer.result, text, take);
+      else if (!take.stale) ports.setHomeState('idle');
+      return hasText && !take.stale;
+    },
+
+    /** From the journal: what was dictated before this page, or sent after an outage. */
+    async restoreLastResult() {
+      const before = results;
+      const answer = await ask(() => ports.api.history());
+      const text = answer?.ok ? newestText(answer.items) : '';
+      if (text && results === before) setLastResult(text);
+    },
+    voiceEnded: (target: VoiceTarget) => voiceText.tell(null, target),
+  };
+}

@@ -1,0 +1,36 @@
+import { type AudioGraph, barLevel } from './audio-graph';
+import type { VoiceLevels } from './tail';
+
+export interface LevelsPorts {
+  graph: Pick<AudioGraph, 'spectrum' | 'micRms'>;
+  voice: Pick<VoiceLevels, 'noteTailRms'>;
+  isRecording(): boolean;
+  hudLevel(bars: number[]): void;
+}
+
+export type Levels = ReturnType<typeof createLevels>;
+
+export const HUD_BARS = 24;
+const HUD_LEVEL_MS = 33;
+
+/** What the pill draws of the voice. By a timer: a window that nobody sees gets no frames, and is where most takes are made. */
+export function createLevels(ports: LevelsPorts) {
+  let hudLevelTimer: ReturnType<typeof setInterval> | undefined;
+
+  function pushHudLevel() {
+    if (!ports.isRecording()) return;
+    const spectrum = ports.graph.spectrum();
+    if (!spectrum) return;
+    ports.voice.noteTailRms(ports.graph.micRms(), performance.now());
+    ports.hudLevel(Array.from({ length: HUD_BARS }, (_, index) => barLevel(spectrum, index, HUD_BARS)));
+  }
+
+  const stopHudLevels = () => clearInterval(hudLevelTimer);
+  return {
+    startHudLevels() {
+      stopHudLevels();
+      hudLevelTimer = setInterval(pushHudLevel, HUD_LEVEL_MS);
+    },
+    stopHudLevels,
+  };
+}

@@ -1,0 +1,156 @@
+import type { TextKey } from '../../texts';
+import { latest } from '../kit/latest';
+
+export interface MicrophonePorts {
+  devices: Pick<MediaDevices, 'getUserMedia' | 'enumerateDevices'>;
+  platform: string;
+  /** Empty for the system's default. */
+  preferredMicId(): string;
+  attachAnalyser(stream: MediaStream): void;
+  detachAnalyser(): void;
+  /** The page holds a stream: from now on devices have names. */
+  opened(): void;
+  complain(key: TextKey): void;
+  reportRendererError(where: string, failure: unknown): void;
+}
+
+export type Microphone = ReturnType<typeof createMicrophone>;
+
+const MIC_IDLE_RELEASE_MS = 180_000;
+/** Where the system shows the microphone as in use; a little over the longest tail of a take. */
+const MIC_RELEASE_AFTER_TAKE_MS = 3000;
+
+const MIC_CONSTRAINTS: MediaTrackConstraints = {
+  channelCount: 1,
+  echoCancellation: true,
+  noiseSuppression: true,
+  autoGainControl: true,
+};
+
+const nameOf = (failure: unknown) => (failure instanceof Error || failure instanceof DOMException ? failure.name : '');
+const isMissing = (failure: unknown) => ['NotFoundError', 'OverconstrainedError'].includes(nameOf(failure));
+
+export function micFailureKey(failure: unknown): TextKey {
+  if (['NotAllowedError', 'SecurityError'].includes(nameOf(failure))) return 'micUnavailable';
+  return isMissing(failure) ? 'micNoDevice' : 'micBusy';
+}
+
+const stop = (stream: MediaStream) => {
+  for (const track of stream.getTracks()) track.stop();
+};
+
+/**
+ * The one stream that everything in the page records from. Opening a device takes hundreds of milliseconds, so it stays
+ * open between takes and is let go after a quiet time.
+ */
+export function createMicrophone(ports: MicrophonePorts) {
+  let stream: MediaStream | null = null;
+  // What is really recorded from, not what was asked for.
+  let streamDeviceId = '';
+  let streamGroupId = '';
+  let opening: { wanted: string; stream: Promise<MediaStream> } | null = null;
+  let micIdleTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Between `holdMic` and `scheduleMicRelease` somebody is about to record. */
+  let held = false;
+  const recorders = new Set<MediaRecorder>();
+  const turn = latest();
+
+  function micBusy(): boolean {
+    for (const recorder of recorders) if (recorder.state !== 'recording') recorders.delete(recorder);
+    return held || opening !== null || recorders.size > 0;
+  }
+
+  async function streamStillRight(open: MediaStream, wanted: string): Promise<boolean> {
+    if (!open.active || open.getAudioTracks().some((track) => track.readyState !== 'live')) return false;
+    if (wanted) return wanted === streamDeviceId;
+    if (streamDeviceId !== 'default' || !streamGroupId) return true;
+    // "default" carries the group of the device it points at now.
+    const devices = await ports.devices.enumerateDevices().catch(() => []);
+    const standard = devices.find((device) => device.kind === 'audioinput' && device.deviceId === 'default');
+    return !standard?.groupId || standard.groupId === streamGroupId;
+  }
+
+  function dropStream(): void {
+    if (stream) stop(stream);
+    stream = null;
+    streamDeviceId = '';
+    streamGroupId = '';
+    ports.detachAnalyser();
+  }
+
+  async function capture(wanted: string): Promise<MediaStream> {
+    const open = (audio: MediaTrackConstraints) => ports.devices.getUserMedia({ audio });
+    if (!wanted) return open(MIC_CONSTRAINTS);
+    try {
+      return await open({ ...MIC_CONSTRAINTS, deviceId: { exact: wanted } });
+    } catch (failure) {
+      if (!isMissing(failure)) throw failure;
+      ports.reportRendererError(`ensureStream (preferred mic ${wanted} unavailable)`, failure);
+      ports.complain('micPreferredGone');
+      return open(MIC_CONSTRAINTS);
+    }
+  }
+
+  async function obtain(wanted: string, isNewest: () => boolean): Promise<MediaStream> {
+    const before = stream;
+    const right = before !== null && (await streamStillRight(before, wanted));
+    if (!isNewest()) return ensureStream();
+    if (right && before === stream) return before;
+    dropStream();
+    const opened = await capture(wanted);
+    if (!isNewest()) {
+      stop(opened);
+      return ensureStream();
+    }
+    stream = opened;
+    const track = opened.getAudioTracks()[0]?.getSettings();
+    streamDeviceId = track?.deviceId ?? '';
+    streamGroupId = track?.groupId ?? '';
+    ports.attachAnalyser(opened);
+    ports.opened();
+    return opened;
+  }
+
+  /** The stream to record from. One opening serves everybody who wants the same device. */
+  function ensureStream(): Promise<MediaStream> {
+    const wanted = ports.preferredMicId();
+    if (opening?.wanted === wanted) return opening.stream;
+    const mine = { wanted, stream: obtain(wanted, turn()) };
+    opening = mine;
+    const over = () => {
+      if (opening === mine) opening = null;
+    };
+    mine.stream.then(over, over);
+    return mine.stream;
+  }
+
+  function holdMic(): void {
+    clearTimeout(micIdleTimer);
+    held = true;
+  }
+
+  function scheduleMicRelease(): void {
+    clearTimeout(micIdleTimer);
+    held = false;
+    const quick = ports.platform === 'darwin' || ports.platform === 'win32';
+    micIdleTimer = setTimeout(releaseMic, quick ? MIC_RELEASE_AFTER_TAKE_MS : MIC_IDLE_RELEASE_MS);
+  }
+
+  function releaseMic(): void {
+    if (micBusy()) scheduleMicRelease();
+    else dropStream();
+  }
+
+  return {
+    ensureStream,
+    holdMic,
+    scheduleMicRelease,
+    /** The stream stays open as long as this recorder runs. */
+    noteRecorder: (recorder: MediaRecorder) => void recorders.add(recorder),
+    isOpen: () => stream?.active === true,
+    /** Another device was chosen, plugged in or unplugged: the next take looks anew. */
+    dropStaleMic(): void {
+      if (!micBusy()) dropStream();
+    },
+  };
+}

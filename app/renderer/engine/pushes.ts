@@ -1,0 +1,53 @@
+import type { MurvoBridge } from '../../shared/channels';
+import type { TextKey } from '../../texts';
+import type { Activity } from './activity';
+import type { Replaceable } from './engine';
+import type { Environment } from './environment';
+import { isPanel } from './panels';
+import type { Recorder } from './recorder';
+import type { Samples } from './samples';
+
+export interface PushPorts {
+  api: MurvoBridge;
+  page: Replaceable;
+  recorder: Pick<Recorder, 'startCapture' | 'stopCapture' | 'rescue'>;
+  samples: Pick<Samples, 'setLocalEar'>;
+  activity: Pick<Activity, 'setOnScreen'>;
+  environment: Pick<Environment, 'setEnvironment' | 'setGrant'>;
+  text(key: TextKey): string;
+  syncMaximised(yes: boolean): void;
+  syncFullScreen(yes: boolean): void;
+  restoreLastResult(): void;
+}
+
+/** What the main process tells the window, and who gets it. */
+export function wireMainEvents({ api, page, recorder, text, ...ports }: PushPorts): void {
+  const complain = (message: string | undefined, otherwise: string) => page.showNotice(message || otherwise, true);
+
+  api.onLocalEar((status) => ports.samples.setLocalEar(status));
+  api.onWindowOnScreen((onScreen) => ports.activity.setOnScreen(onScreen));
+  api.onState((state) => page.applyState(state));
+  api.onRecStart((sent) => recorder.startCapture(sent));
+  api.onRecStop(() => recorder.stopCapture(true));
+  api.onRecAbort(() => recorder.stopCapture(false));
+  api.onRecRescue(() => recorder.rescue());
+  api.onPasteError((error) => complain(error?.message, "Couldn't paste — the text is on your clipboard"));
+  api.onError((error) => complain(error?.message, 'Error'));
+  api.onRecovered(() => {
+    page.showNotice(text('recoveredDictation'));
+    ports.restoreLastResult();
+  });
+  api.onOpenTab((open) => {
+    if (open?.tab && isPanel(open.tab)) page.showPanel(open.tab);
+  });
+  api.onEnvironment((report) => ports.environment.setEnvironment(report));
+  api.onGrantStatus((grant) => ports.environment.setGrant(grant));
+  api.onUpdateAvailable((update) => {
+    if (!update) return;
+    if (update.canInstall) return page.showNotice(text('updateReady'));
+    page.showNotice(text('updateAvailable').replace('%1$s', update.version ?? ''));
+    api.openDownloadPage();
+  });
+  api.onMaximised((yes) => ports.syncMaximised(yes));
+  api.onFullScreen((yes) => ports.syncFullScreen(yes));
+}

@@ -1,0 +1,391 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { DictateReply } from '../../shared/dictation';
+import { createHandover } from './handover';
+import { createHome, type HomeState } from './home';
+import { createMicrophone } from './microphone';
+import { createRecorder } from './recorder';
+import type { SampleFeed } from './samples';
+import { createVoiceLevels } from './tail';
+import { createStage } from './take';
+
+const recorders: FakeRecorder[] = [];
+
+/** Gives `sound` for every piece that it is asked for, and what is left when it ends. */
+class FakeRecorder {
+  static isTypeSupported = () => true;
+  state: 'inactive' | 'recording' = 'inactive';
+  mimeType = 'audio/webm';
+  sound = 'x'.repeat(3000);
+  onstart = () => {};
+  onstop = () => {};
+  ondataavailable = (_event: { data: Blob }) => {};
+  constructor(readonly stream: MediaStream) {
+    recorders.push(this);
+  }
+  start() {
+    this.state = 'recording';
+    queueMicrotask(() => this.onstart());
+  }
+  requestData() {
+    this.ondataavailable({ data: new Blob([this.sound]) });
+  }
+  stop() {
+    this.requestData();
+    this.state = 'inactive';
+    this.onstop();
+  }
+}
+
+const fakeStream = () => {
+  const track = { readyState: 'live', stop: () => {}, getSettings: () => ({ deviceId: 'desk', groupId: 'g' }) };
+  return { active: true, getTracks: () => [track], getAudioTracks: () => [track] } as unknown as MediaStream;
+};
+
+const heard = (text: string): DictateReply => ({ ok: true, result: { final_text: text } });
+const settle = () => vi.advanceTimersByTimeAsync(0);
+
+function createRig() {
+  const calls: string[] = [];
+  const notices: string[] = [];
+  const homes: HomeState[] = [];
+  let level = 0;
+  let local: { feed: SampleFeed | null } | null = null;
+  const devices = { getUserMedia: vi.fn(async () => fakeStream()), enumerateDevices: async () => [] };
+  const dictate = vi.fn(
+    async (_audio: ArrayBuffer, _options: { voice?: boolean }): Promise<DictateReply> => heard('text'),
+  );
+
+  const log =
+    (name: string) =>
+    async (first?: unknown): Promise<{ ok: true }> => {
+      calls.push(typeof first === 'number' ? `${name} ${first}` : name);
+      return { ok: true };
+    };
+  const say = (name: string) => (serial: number) => void calls.push(`${name} ${serial}`);
+  const api = {
+    recLive: log('recLive'),
+    recEmpty: log('recEmpty'),
+    liveStart: log('liveStart'),
+    liveCancel: log('liveCancel'),
+    localCancel: log('localCancel'),
+    liveChunk: say('liveChunk'),
+    liveUp: say('liveUp'),
+    localUp: say('localUp'),
+    localAudio: say('localAudio'),
+    history: async () => ({ ok: true as const }),
+    dictate: (audio: unknown, options: { liveSerial?: number; voice?: boolean } = {}) => {
+      calls.push(`dictate ${options.liveSerial}`);
+      return dictate(audio as ArrayBuffer, options);
+    },
+    dictateLocal: async (samples: unknown, audio: unknown) => {
+      calls.push(`dictateLocal ${samples ? 'samples' : 'named'} ${audio ? 'with' : 'without'} audio`);
+      return heard('here');
+    },
+  };
+  const complain = (key: string) => void notices.push(key);
+  const home = createHome({
+    api,
+    setHomeState: (next) => {
+      homes.push(next);
+      home.setHomeState(next);
+    },
+    renderResult: () => {},
+    showNotice: complain,
+    text: (key) => key,
+    spokenLanguage: () => 'auto',
+    pairLabels: () => ({ from: 'AUTO', to: 'EN' }),
+    isInSight: () => true,
+  });
+  const microphone = createMicrophone({
+    devices,
+    platform: 'darwin',
+    preferredMicId: () => '',
+    attachAnalyser: () => {},
+    detachAnalyser: () => {},
+    opened: () => {},
+    complain,
+    reportRendererError: () => {},
+  });
+  const stage = createStage({ setMicState: () => {}, setHomeState: (next) => home.setHomeState(next) });
+  const samples = { hearsLocally: () => local !== null, startLocalPcm: async () => local?.feed ?? null };
+  const decode = vi.fn(async () => new Float32Array(1));
+  const voice = createVoiceLevels();
+  const recorder = createRecorder({
+    api,
+    microphone,
+    samples,
+    stage,
+    graph: { wake: async () => {}, micRms: () => level },
+    levels: { startHudLevels: () => {}, stopHudLevels: () => {} },
+    voice,
+    handover: createHandover({
+      api,
+      stage,
+      samples,
+      pcm16k: decode,
+      dictationOptions: () => ({
+        tone: 'none',
+        audience: 'none',
+        role: '',
+        sourceLanguage: 'auto',
+        outputLanguage: '',
+        private: false,
+      }),
+      handleDictationResult: home.handleDictationResult,
+      voiceEnded: home.voiceEnded,
+      complain,
+      dictated: () => {},
+    }),
+    settings: () => ({}),
+    spokenLanguage: () => 'auto',
+    hasFocus: () => true,
+    voiceEnded: home.voiceEnded,
+    complain,
+    reportRendererError: () => {},
+  });
+
+  return {
+    calls,
+    notices,
+    home,
+    devices,
+    dictate,
+    decode,
+    recorder,
+    voice,
+    speak: (on: boolean) => {
+      level = on ? 0.1 : 0;
+    },
+    hearLocally: (feed: SampleFeed | null) => {
+      local = { feed };
+    },
+    async press() {
+      recorder.startCapture({ at: Date.now() });
+      await settle();
+    },
+    /** Key up, and the tail runs out. */
+    async release() {
+      recorder.stopCapture(true);
+      await vi.advanceTimersByTimeAsync(500);
+    },
+    /** The device opens when the gift is called. */
+    coldDevice() {
+      let open = () => {};
+      devices.getUserMedia.mockImplementationOnce(
+        () =>
+          new Promise((resolve) => {
+            open = () => resolve(fakeStream());
+          }),
+      );
+      return () => open();
+    },
+  };
+}
+
+type Rig = ReturnType<typeof createRig>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('MediaRecorder', FakeRecorder);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'info').mockImplementation(() => {});
+  recorders.length = 0;
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+const sent = (calls: string[]) => calls.filter((call) => /^(dictate|recEmpty)/.test(call));
+
+describe('a take', () => {
+  it('is streamed, and handed over whole and once', async () => {
+    const rig = createRig();
+    await rig.press();
+    recorders[0]?.requestData();
+    await rig.release();
+    rig.recorder.rescue();
+    await settle();
+    expect(rig.calls.slice(0, 2)).toEqual(['liveStart 1', 'recLive']);
+    expect(sent(rig.calls)).toEqual(['dictate 1']);
+    const pieces = rig.calls.filter((call) => call === 'liveChunk 1').length;
+    expect(rig.dictate.mock.calls[0]?.[0].byteLength).toBe(pieces * 3000);
+    expect(rig.home.homeState()).toBe('result');
+  });
+
+  it('that was tapped on a cold device leaves the next press alone', async () => {
+    const rig = createRig();
+    const open = rig.coldDevice();
+    await rig.press();
+    rig.recorder.stopCapture(false);
+    await rig.press();
+    open();
+    await settle();
+    expect(rig.devices.getUserMedia).toHaveBeenCalledTimes(1);
+    expect(recorders.map(({ state }) => state)).toEqual(['recording']);
+    await rig.release();
+    expect(recorders.map(({ state }) => state)).toEqual(['inactive']);
+    expect(sent(rig.calls)).toEqual(['dictate 2']);
+  });
+
+  it('released before the device opened records nothing and says so at once', async () => {
+    const rig = createRig();
+    const open = rig.coldDevice();
+    await rig.press();
+    await rig.release();
+    open();
+    await settle();
+    expect(recorders).toEqual([]);
+    expect(rig.calls).toEqual(['recEmpty']);
+  });
+
+  it('whose microphone was unplugged still sends what was said until then', async () => {
+    const rig = createRig();
+    await rig.press();
+    recorders[0]?.stop();
+    await rig.release();
+    expect(sent(rig.calls)).toEqual(['dictate 1']);
+    await rig.release();
+    expect(sent(rig.calls)).toEqual(['dictate 1', 'recEmpty']);
+  });
+
+  it('in its tail is sent though the next press was only a tap', async () => {
+    const rig = createRig();
+    await rig.press();
+    rig.recorder.stopCapture(true);
+    rig.recorder.startCapture(null);
+    rig.recorder.stopCapture(false);
+    await vi.advanceTimersByTimeAsync(500);
+    expect(sent(rig.calls)).toEqual(['dictate 1']);
+    expect(recorders).toHaveLength(1);
+  });
+
+  it('in its tail is sent first when the next one begins, and its late answer does not hide that one', async () => {
+    const rig = createRig();
+    let answer = (_reply: DictateReply) => {};
+    rig.dictate.mockImplementationOnce(
+      () =>
+        new Promise((resolve) => {
+          answer = resolve;
+        }),
+    );
+    await rig.press();
+    rig.recorder.stopCapture(true);
+    await rig.press();
+    expect(sent(rig.calls)).toEqual(['dictate 1']);
+    answer(heard('first'));
+    await settle();
+    expect(rig.home.homeState()).toBe('listening');
+    expect(rig.home.lastResult()).toBe('first');
+    await rig.release();
+    expect(sent(rig.calls)).toEqual(['dictate 1', 'dictate 2']);
+    expect(rig.home.homeState()).toBe('result');
+  });
+
+  it('that is aborted in its tail goes nowhere', async () => {
+    const rig = createRig();
+    await rig.press();
+    rig.recorder.stopCapture(true);
+    rig.recorder.stopCapture(false);
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(sent(rig.calls)).toEqual([]);
+    expect(rig.calls).toContain('liveCancel 1');
+    expect(rig.home.homeState()).toBe('idle');
+  });
+
+  it.each([
+    [
+      'holds next to nothing',
+      () => recorders.map((recorder) => Object.assign(recorder, { sound: '' })),
+      'nothingHeard',
+    ],
+    ['gets no answer', (rig: Rig) => rig.dictate.mockRejectedValue(new Error()), 'micUnavailable'],
+  ])('that %s releases the pill and says why', async (_case, spoil, notice) => {
+    const rig = createRig();
+    await rig.press();
+    spoil(rig);
+    await rig.release();
+    expect(rig.calls.at(-1)).toBe('recEmpty');
+    expect(rig.notices).toEqual([notice]);
+    expect(rig.home.homeState()).toBe('idle');
+  });
+
+  it('goes on when the recorder never reports its end', async () => {
+    const rig = createRig();
+    await rig.press();
+    const recorder = recorders[0];
+    if (recorder) recorder.stop = () => recorder.requestData();
+    await rig.release();
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(sent(rig.calls)).toEqual(['dictate 1']);
+  });
+
+  it('for a voice panel keeps its text there, and the next one is an ordinary one', async () => {
+    const rig = createRig();
+    const texts: unknown[] = [];
+    rig.home.onVoiceText((...told) => texts.push(told));
+    rig.recorder.speakInto('compose');
+    await rig.press();
+    rig.recorder.speakInto('compose');
+    await rig.release();
+    expect(texts).toEqual([['text', 'compose']]);
+    expect(rig.home.homeState()).toBe('idle');
+    await rig.press();
+    await rig.release();
+    expect(rig.dictate.mock.calls.map(([, options]) => options.voice)).toEqual([true, false]);
+  });
+});
+
+describe('the listening tail', () => {
+  const closesAfter = async (rig: Rig) => {
+    const from = Date.now();
+    rig.recorder.stopCapture(true);
+    while (recorders[0]?.state === 'recording') await vi.advanceTimersByTimeAsync(20);
+    return Date.now() - from;
+  };
+
+  it('waits for the end of a word, and no longer than 2.5 s', async () => {
+    const rig = createRig();
+    await rig.press();
+    rig.speak(true);
+    setTimeout(() => rig.speak(false), 300);
+    expect(await closesAfter(rig)).toBe(680);
+    recorders.length = 0;
+    await rig.press();
+    rig.speak(true);
+    expect(await closesAfter(rig)).toBe(2500);
+  });
+
+  it('is over almost at once when the person had stopped speaking, however loud the room is', async () => {
+    const rig = createRig();
+    await rig.press();
+    for (let at = -3000; at < 0; at += 33) rig.voice.noteTailRms(at < -1000 ? 0.4 : 0.1, performance.now() + at);
+    rig.speak(true);
+    expect(await closesAfter(rig)).toBe(80);
+  });
+});
+
+describe("a take for this computer's ear", () => {
+  const feed = (frames: number): SampleFeed => ({ count: () => frames, end: async () => {}, drop: () => {} });
+
+  it('is named before its file is there', async () => {
+    const rig = createRig();
+    rig.hearLocally(feed(3));
+    await rig.press();
+    await rig.release();
+    expect(rig.calls.slice(1)).toEqual(['localUp 1', 'dictateLocal named without audio', 'localAudio 1']);
+  });
+
+  it('is decoded when no samples came, and goes to the service when that fails too', async () => {
+    const rig = createRig();
+    rig.hearLocally(feed(0));
+    await rig.press();
+    await rig.release();
+    expect(rig.calls.at(-1)).toBe('dictateLocal samples with audio');
+    rig.decode.mockRejectedValueOnce(new Error('no sound'));
+    await rig.press();
+    await rig.release();
+    expect(rig.calls.at(-1)).toBe('dictate 2');
+  });
+});

@@ -1,0 +1,231 @@
+import type { MurvoBridge } from '../../shared/channels';
+import type { PublicSettings } from '../../shared/settings';
+import type { TextKey } from '../../texts';
+import { ask } from '../kit/ask';
+import type { AudioGraph } from './audio-graph';
+import type { createHandover } from './handover';
+import type { VoiceTarget } from './home';
+import type { Levels } from './levels';
+import { type Microphone, micFailureKey } from './microphone';
+import type { SampleFeed, Samples } from './samples';
+import {
+  STOP_TAIL_MAX_MS,
+  STOP_TAIL_MIN_MS,
+  STOP_TAIL_MS,
+  STOP_TAIL_SLICE_MS,
+  STOP_TAIL_TICK_MS,
+  type VoiceLevels,
+} from './tail';
+import type { Stage, Take } from './take';
+
+export interface RecorderPorts {
+  api: Pick<MurvoBridge, 'recLive' | 'recEmpty' | 'liveStart' | 'liveChunk' | 'liveUp' | 'localUp'>;
+  microphone: Pick<Microphone, 'holdMic' | 'ensureStream' | 'scheduleMicRelease' | 'noteRecorder' | 'isOpen'>;
+  graph: Pick<AudioGraph, 'wake' | 'micRms'>;
+  samples: Pick<Samples, 'hearsLocally' | 'startLocalPcm'>;
+  levels: Pick<Levels, 'startHudLevels' | 'stopHudLevels'>;
+  voice: Omit<VoiceLevels, 'noteTailRms'>;
+  stage: Pick<Stage, 'begins' | 'rest'>;
+  handover: Pick<ReturnType<typeof createHandover>, 'finishStop'>;
+  settings(): Partial<PublicSettings>;
+  spokenLanguage(): string;
+  hasFocus(): boolean;
+  voiceEnded(target: VoiceTarget): void;
+  complain(key: TextKey): void;
+  reportRendererError(where: string, failure: unknown): void;
+}
+
+export type Recorder = ReturnType<typeof createRecorder>;
+
+const LIVE_SLICE_MS = 250;
+const MIME_TYPES = ['audio/webm;codecs=opus', 'audio/webm', 'audio/ogg;codecs=opus', 'audio/ogg'];
+
+/** Empty: whatever the recorder likes. */
+export const pickMimeType = () => MIME_TYPES.find((type) => MediaRecorder.isTypeSupported(type)) ?? '';
+
+interface Attempt {
+  cancelled: boolean;
+  readonly serial: number;
+  readonly voice: VoiceTarget | null;
+}
+
+/** Records on the main process's word. It alone knows the keys; the page alone has the microphone. */
+export function createRecorder(ports: RecorderPorts) {
+  const { api, microphone, graph, samples, stage } = ports;
+  let liveSerial = 0;
+  let current: Take | null = null;
+  let pendingStart: Attempt | null = null;
+  let stopTail: { take: Take; timer: ReturnType<typeof setTimeout> } | null = null;
+  let nextVoice: VoiceTarget | null = null;
+
+  const isRecording = () => current?.recorder.state === 'recording';
+
+  function finish(take: Take | null, send: boolean) {
+    ports.handover.finishStop(take, send).then(() => {
+      if (current === take) current = null;
+    });
+  }
+
+  /** A tail is finished once: whoever closes it takes it away first. */
+  function closeTail(send: boolean) {
+    const tail = stopTail;
+    if (!tail) return;
+    clearTimeout(tail.timer);
+    stopTail = null;
+    finish(tail.take, send);
+  }
+
+  function newTake(stream: MediaStream, { serial, voice }: Attempt, feed: SampleFeed | null, isLocal: boolean): Take {
+    const mimeType = pickMimeType();
+    const recorder = new MediaRecorder(stream, mimeType ? { mimeType } : {});
+    const live = ports.settings().liveDictation !== false && !isLocal;
+    const pieces: Blob[] = [];
+    let sending = Promise.resolve();
+    recorder.ondataavailable = ({ data }) => {
+      if (!data.size) return;
+      pieces.push(data);
+      // One after the other: reading a piece takes time, and their order is the recording.
+      if (live) sending = sending.then(async () => api.liveChunk(serial, await data.arrayBuffer())).catch(() => {});
+    };
+    return { serial, recorder, pieces, live, voice, startedInWindow: ports.hasFocus(), feed, handedOver: false };
+  }
+
+  function begin(take: Take, marks: Record<string, number>) {
+    const { recorder, serial } = take;
+    current = take;
+    microphone.noteRecorder(recorder);
+    if (take.live) {
+      const options = { sourceLanguage: ports.spokenLanguage(), private: ports.settings().privateByDefault === true };
+      ask(() => api.liveStart(serial, options));
+    }
+    const startedAt = performance.now();
+    recorder.onstart = () => {
+      ask(() => api.recLive({ ...marks, recorder: performance.now() - startedAt }));
+    };
+    recorder.start(...(take.live ? [LIVE_SLICE_MS] : []));
+    ports.voice.forget();
+    ports.levels.startHudLevels();
+    stage.begins(take);
+  }
+
+  async function startCapture(sent: { at: number } | null): Promise<void> {
+    const attempt: Attempt = { cancelled: false, serial: ++liveSerial, voice: nextVoice };
+    nextVoice = null;
+    pendingStart = attempt;
+    let since = performance.now();
+    const lap = () => {
+      const before = since;
+      since = performance.now();
+      return since - before;
+    };
+    const marks = { told: sent ? Math.max(0, Date.now() - sent.at) : 0, opened: microphone.isOpen() ? 0 : 1 };
+    let feed: SampleFeed | null = null;
+    const stoppedWhile = (what: string) => {
+      if (attempt.cancelled) console.info(`startCapture: stopped ${what}; nothing recorded`);
+      return attempt.cancelled;
+    };
+
+    try {
+      microphone.holdMic();
+      const stream = await microphone.ensureStream();
+      const opening = { ...marks, stream: lap() };
+      if (stoppedWhile('before the microphone opened')) return;
+      await graph.wake(stream);
+      const waking = { ...opening, audio: lap() };
+      if (stoppedWhile('while the audio context resumed')) return;
+      const isLocal = samples.hearsLocally();
+      // Before the recorder, so that no first syllable is missing from the samples.
+      if (isLocal) feed = await samples.startLocalPcm(attempt.serial);
+      if (stoppedWhile("while the own ear's take opened")) return feed?.drop();
+      pendingStart = null;
+      closeTail(true);
+      begin(newTake(stream, attempt, feed, isLocal), { ...waking, ear: isLocal ? lap() : 0 });
+    } catch (failure) {
+      ports.reportRendererError('startCapture', failure);
+      feed?.drop();
+      // Whoever stopped it has answered already.
+      if (attempt.cancelled) return;
+      stage.rest();
+      ports.complain(micFailureKey(failure));
+      ask(() => api.recEmpty());
+      microphone.scheduleMicRelease();
+      if (attempt.voice) ports.voiceEnded(attempt.voice);
+    } finally {
+      // A newer start may be waiting by now.
+      if (pendingStart === attempt) pendingStart = null;
+    }
+  }
+
+  /** The last word and the key-up come in one motion: the recorder listens on until the voice has been quiet. */
+  function openTail(take: Take) {
+    const { recorder, serial, live } = take;
+    const requestData = () => {
+      // A recorder that ended meanwhile has given everything.
+      if (live && recorder.state === 'recording') recorder.requestData();
+    };
+    if (live) api.liveUp(serial);
+    requestData();
+    if (take.feed) api.localUp(serial);
+
+    const threshold = ports.voice.tailVoiceThreshold();
+    const startedAt = performance.now();
+    const heardAt = ports.voice.lastVoiceBefore(threshold) ?? startedAt;
+    let lastVoiceAt = Math.max(heardAt, startedAt - (STOP_TAIL_MS - STOP_TAIL_MIN_MS));
+    let slicedAt = startedAt;
+
+    const tick = () => {
+      const now = performance.now();
+      if (graph.micRms() > threshold) lastVoiceAt = now;
+      if (now - lastVoiceAt >= STOP_TAIL_MS || now - startedAt >= STOP_TAIL_MAX_MS) return closeTail(true);
+      if (now - slicedAt >= STOP_TAIL_SLICE_MS) {
+        slicedAt = now;
+        requestData();
+      }
+      stopTail = { take, timer: setTimeout(tick, STOP_TAIL_TICK_MS) };
+    };
+    stopTail = { take, timer: setTimeout(tick, STOP_TAIL_TICK_MS) };
+  }
+
+  function stopCapture(send: boolean): void {
+    const waiting = pendingStart;
+    pendingStart = null;
+    if (waiting) {
+      waiting.cancelled = true;
+      if (waiting.voice) ports.voiceEnded(waiting.voice);
+    }
+    ports.levels.stopHudLevels();
+    microphone.scheduleMicRelease();
+    // Thrown away is the start that waits, never the finished dictation whose tail is still open.
+    if (waiting && !send) return;
+    if (stopTail) {
+      if (!send) closeTail(false);
+    } else if (send && !waiting && current && isRecording()) openTail(current);
+    else finish(waiting ? null : current, send);
+  }
+
+  return {
+    startCapture,
+    stopCapture,
+    isRecording,
+
+    /** The main process waits for a recording that did not come. */
+    rescue(): void {
+      if (stopTail) {
+        console.warn('rescue: the stop tail was still open - closed and sent now');
+        closeTail(true);
+      } else if (current && isRecording()) {
+        console.warn('rescue: the recorder was still recording after the stop - stopped and sent now');
+        finish(current, true);
+      } else {
+        console.warn(`rescue: nothing left to hand over (recorder ${current?.recorder.state ?? 'none'})`);
+      }
+    },
+
+    /** Said just before a voice panel asks for a take; that take ends it. A press that ends one changes nothing. */
+    speakInto(target: VoiceTarget | null): void {
+      if (!pendingStart && !isRecording()) nextVoice = target;
+    },
+    /** Whether the take under way was started from a voice panel. */
+    voiceRecording: () => nextVoice ?? pendingStart?.voice ?? current?.voice ?? null,
+  };
+}
