@@ -1,0 +1,26 @@
+import type { MurvoBridge } from '../shared/channels';
+import { createEngine } from './engine/engine';
+import { reportUncaught } from './engine/report';
+import { mountWindow } from './plain/window';
+
+declare global {
+  interface Window {
+    readonly murvo?: MurvoBridge;
+  }
+}
+
+/** A page opened on its own, to look at it: every question stays without an answer. */
+const nobody = new Proxy({ platform: 'linux', windowOpaque: true } as MurvoBridge, {
+  get: (fixed, name) => Reflect.get(fixed, name) ?? (() => new Promise(() => {})),
+});
+
+const api = window.murvo ?? nobody;
+const marks = document.documentElement.classList;
+marks.toggle('win', api.platform === 'win32');
+marks.toggle('mac', api.platform === 'darwin');
+marks.toggle('opaque', api.windowOpaque);
+
+const engine = createEngine(api, document);
+reportUncaught(window, engine.report);
+mountWindow(engine, document);
+engine.boot();
