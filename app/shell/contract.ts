@@ -404,7 +404,7 @@ export interface Picture {
   resize(width: number, height: number): Picture;
   /** 4 bytes a pixel: blue, green, red, alpha, colours premultiplied. Scale 2 gives the double form, made when missing. */
   bitmap(scale?: 1 | 2): Uint8Array;
-  png(): Uint8Array;
+  png(scale?: 1 | 2): Uint8Array;
 }
 
 // ---------------------------------------------------------------------------------------------------- the person's desktop

@@ -1,0 +1,208 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Duplex } from 'node:stream';
+import type { Logger } from '../core/logger';
+import { createFrameReader, type Frame, frameHead } from './frames';
+
+export interface HostOptions {
+  program: string;
+  /** Folders and schemes that the host needs before anything else. */
+  settings: object;
+  logger: Pick<Logger, 'info' | 'warn'>;
+}
+
+/** What the host tells, checked where it is read. */
+export type Told = Readonly<Record<string, unknown>>;
+
+export interface Reply {
+  value: unknown;
+  bytes: Uint8Array;
+}
+
+export interface Host {
+  start(): void;
+  /** Fulfilled by the first host that is up; rejected when none can come up. */
+  readonly ready: Promise<Told>;
+  /** Dropped while no host runs: whoever needs it again sends it when the next one starts. */
+  send(request: { do: string } & Record<string, unknown>, bytes?: Uint8Array): void;
+  sendToPage(window: number, text: string, bytes?: Uint8Array): void;
+  /** Rejected when the host dies before it answers. */
+  ask(request: { do: string } & Record<string, unknown>, bytes?: Uint8Array): Promise<Reply>;
+  on(kind: string, listener: (told: Told, bytes: Buffer) => void): void;
+  onDeath(listener: (reason: string) => void): void;
+  /** Each later host, ready to be given everything anew. */
+  onRestart(listener: () => void): void;
+  onGivenUp(listener: (reason: string) => void): void;
+  pid(): number | undefined;
+  end(): Promise<void>;
+}
+
+/** Deaths in a row, each within this time of the start, after which another try would not help. */
+const MOST_DEATHS = 5;
+const SHORT_LIFE_MS = 20_000;
+const END_WITHIN_MS = 1000;
+
+const ENGINE_SWITCHES = [
+  // The microphone and the level timer live in pages that nobody sees.
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  '--disable-background-timer-throttling',
+  // The engine never reaches for the network.
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-domain-reliability',
+  '--no-proxy-server',
+  '--no-pings',
+  '--dns-prefetch-disable',
+];
+
+function environment(): NodeJS.ProcessEnv {
+  const more = process.env.QTWEBENGINE_CHROMIUM_FLAGS;
+  return {
+    // Without a graphics card the other way costs three times the processor, and a bad driver would take the host down.
+    QT_QUICK_BACKEND: 'software',
+    QT_RELY_ON_NET_WORKAREA_ATOM: '1',
+    ...process.env,
+    // A Wayland client can neither place nor raise its windows.
+    ...(process.platform === 'linux' ? { QT_QPA_PLATFORM: 'xcb' } : {}),
+    QTWEBENGINE_CHROMIUM_FLAGS: [...ENGINE_SWITCHES, ...(more ? [more] : [])].join(' '),
+    // The engine refuses to put root into its sandbox, and ends.
+    ...(process.getuid?.() === 0 ? { QTWEBENGINE_DISABLE_SANDBOX: '1' } : {}),
+  };
+}
+
+const asRecord = (value: unknown): Told => (typeof value === 'object' && value !== null ? { ...value } : {});
+
+/** The process that holds the windows. When it dies, another takes its place. */
+export function createHost({ program, settings, logger }: HostOptions): Host {
+  const listeners = new Map<string, (told: Told, bytes: Buffer) => void>();
+  const deathListeners: ((reason: string) => void)[] = [];
+  const restartListeners: (() => void)[] = [];
+  const givenUpListeners: ((reason: string) => void)[] = [];
+  const waiting = new Map<number, { resolve(reply: Reply): void; reject(error: Error): void }>();
+  let child: ChildProcess | null = null;
+  let link: Duplex | null = null;
+  let lastCall = 0;
+  let deaths = 0;
+  let ending = false;
+  let wasReady = false;
+
+  let isReady: (told: Told) => void = () => {};
+  let neverReady: (error: Error) => void = () => {};
+  const ready = new Promise<Told>((resolve, reject) => {
+    isReady = resolve;
+    neverReady = reject;
+  });
+  // Whoever waits for it hears of the failure; nobody has to.
+  ready.catch(() => {});
+
+  function write(json: string, bytes?: Uint8Array): void {
+    if (!link?.writable) return;
+    const text = Buffer.from(json);
+    link.cork();
+    link.write(frameHead(text, bytes));
+    link.write(text);
+    if (bytes?.length) link.write(bytes);
+    link.uncork();
+  }
+
+  function receive({ json, bytes }: Frame): void {
+    const told = asRecord(JSON.parse(json));
+    if (told.t === 'reply') {
+      const call = Number(told.call);
+      waiting.get(call)?.resolve({ value: told.value, bytes: new Uint8Array(bytes) });
+      waiting.delete(call);
+      return;
+    }
+    if (told.t === 'ready' && !wasReady) {
+      wasReady = true;
+      isReady(told);
+    }
+    listeners.get(String(told.t))?.(told, bytes);
+  }
+
+  function start(): void {
+    const begun = Date.now();
+    const made = spawn(program, [JSON.stringify(settings)], {
+      // The window class, as the desktop's entry names it.
+      argv0: 'murvo',
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe'],
+      env: environment(),
+    });
+    child = made;
+    link = made.stdio[3] as Duplex;
+    const read = createFrameReader();
+    link.on('data', (piece: Buffer) => {
+      for (const frame of read(piece)) receive(frame);
+    });
+    link.on('error', () => {});
+
+    // The engine talks a lot. Its last words tell why it died.
+    let lastWords = '';
+    made.stderr?.on('data', (piece: Buffer) => {
+      lastWords = (lastWords + piece.toString()).slice(-2000);
+    });
+    made.stderr?.on('error', () => {});
+
+    let over = false;
+    const gone = (reason: string) => {
+      if (over) return;
+      over = true;
+      child = null;
+      link = null;
+      for (const { reject } of waiting.values()) reject(new Error('the window host has gone'));
+      waiting.clear();
+      if (ending) return;
+      logger.warn(`the window host died: ${reason}${lastWords ? `\n${lastWords.trim()}` : ''}`);
+      if (!wasReady) {
+        neverReady(new Error(`the window host does not start: ${lastWords.trim().split('\n').at(-1) || reason}`));
+        return;
+      }
+      for (const listener of deathListeners) listener(reason);
+      deaths = Date.now() - begun < SHORT_LIFE_MS ? deaths + 1 : 1;
+      if (deaths >= MOST_DEATHS) {
+        for (const listener of givenUpListeners) listener(reason);
+        return;
+      }
+      start();
+      for (const listener of restartListeners) listener();
+    };
+    made.on('error', (error) => gone(error.message));
+    made.on('exit', (code, signal) => gone(signal ?? `code ${code}`));
+  }
+
+  return {
+    start,
+    ready,
+    send: (request, bytes) => write(JSON.stringify(request), bytes),
+    sendToPage: (window, text, bytes) => write(`P${window} ${text}`, bytes),
+    ask(request, bytes) {
+      return new Promise((resolve, reject) => {
+        if (!link) {
+          reject(new Error('the window host has gone'));
+          return;
+        }
+        lastCall += 1;
+        waiting.set(lastCall, { resolve, reject });
+        write(JSON.stringify({ ...request, call: lastCall }), bytes);
+      });
+    },
+    on: (kind, listener) => listeners.set(kind, listener),
+    onDeath: (listener) => deathListeners.push(listener),
+    onRestart: (listener) => restartListeners.push(listener),
+    onGivenUp: (listener) => givenUpListeners.push(listener),
+    pid: () => child?.pid,
+    end() {
+      ending = true;
+      const leaving = child;
+      if (!leaving) return Promise.resolve();
+      write(JSON.stringify({ do: 'quit' }));
+      return new Promise((resolve) => {
+        const late = setTimeout(() => leaving.kill('SIGKILL'), END_WITHIN_MS);
+        leaving.once('exit', () => {
+          clearTimeout(late);
+          resolve();
+        });
+      });
+    },
+  };
+}

@@ -1,0 +1,79 @@
+import { closeSync, constants, openSync, writeSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { Socket } from 'node:net';
+import path from 'node:path';
+
+const EXCLUSIVE_AT_ONCE = 2 | 4;
+
+function systemCalls() {
+  const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi');
+  const library = koffi.load(null);
+  return {
+    flock: library.func('int flock(int, int)') as (file: number, operation: number) => number,
+    mkfifo: library.func('int mkfifo(const char *, uint)') as (path: string, mode: number) => number,
+  };
+}
+
+function readCommandLine(line: string): string[] {
+  try {
+    const texts: unknown = JSON.parse(line);
+    return Array.isArray(texts) ? texts.map(String) : [];
+  } catch {
+    return [];
+  }
+}
+
+export interface InstanceLock {
+  /** False when another copy holds it; that copy has then been given the command line. */
+  hold(commandLine: readonly string[]): boolean;
+}
+
+/**
+ * One running copy a folder. The system itself drops the lock when its holder ends, however it ends. The other copies
+ * leave word in a pipe beside it.
+ */
+export function createInstanceLock(folder: string, launched: (commandLine: string[]) => void): InstanceLock {
+  const file = path.join(folder, 'instance.lock');
+  const pipe = path.join(folder, 'instance.pipe');
+
+  function listen(): void {
+    // Open for writing too, or each visitor that leaves would end the stream.
+    const socket = new Socket({ fd: openSync(pipe, constants.O_RDWR | constants.O_NONBLOCK), writable: false });
+    let text = '';
+    socket.setEncoding('utf8');
+    socket.on('error', () => {});
+    socket.on('data', (piece: string) => {
+      const lines = (text + piece).split('\n');
+      text = lines.pop() ?? '';
+      for (const line of lines) launched(readCommandLine(line));
+    });
+    socket.unref();
+  }
+
+  function tell(commandLine: readonly string[]): void {
+    try {
+      const writer = openSync(pipe, constants.O_WRONLY | constants.O_NONBLOCK);
+      writeSync(writer, `${JSON.stringify(commandLine)}\n`);
+      closeSync(writer);
+    } catch {
+      // It is just starting, or just ending: it shows its window by itself, or there is nothing to show.
+    }
+  }
+
+  return {
+    hold(commandLine) {
+      const { flock, mkfifo } = systemCalls();
+      // Stays open for the life of the process: the lock goes with it.
+      const lock = openSync(file, 'a', 0o600);
+      if (flock(lock, EXCLUSIVE_AT_ONCE) !== 0) {
+        closeSync(lock);
+        tell(commandLine);
+        return false;
+      }
+      // There already from the last run, as a rule.
+      mkfifo(pipe, 0o600);
+      listen();
+      return true;
+    },
+  };
+}

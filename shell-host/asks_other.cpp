@@ -1,0 +1,3 @@
+#include "asks.h"
+
+QJsonArray startAnswering(Link &) { return {}; }

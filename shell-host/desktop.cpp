@@ -1,0 +1,284 @@
+#include "desktop.h"
+
+#include <QtCore/QBuffer>
+#include <QtCore/QMimeData>
+#include <QtDBus/QDBusConnection>
+#include <QtDBus/QDBusMessage>
+#include <QtDBus/QDBusPendingCallWatcher>
+#include <QtDBus/QDBusPendingReply>
+#include <QtDBus/QDBusVariant>
+#include <QtGui/QActionGroup>
+#include <QtGui/QClipboard>
+#include <QtGui/QScreen>
+#include <QtWidgets/QApplication>
+#include <QtWidgets/QFileDialog>
+#include <QtWidgets/QMenu>
+#include <QtWidgets/QSystemTrayIcon>
+
+#include "link.h"
+#include "look.h"
+
+static constexpr auto PORTAL = "org.freedesktop.portal.Desktop";
+static constexpr auto PORTAL_PATH = "/org/freedesktop/portal/desktop";
+static constexpr auto SETTINGS = "org.freedesktop.portal.Settings";
+static constexpr auto APPEARANCE = "org.freedesktop.appearance";
+static constexpr auto COLOUR_SCHEME = "color-scheme";
+
+const QHash<QString, Desktop::Operation> Desktop::operations{
+    {"writeClipboard", &Desktop::writeClipboard},
+    {"readClipboard", &Desktop::readClipboard},
+    {"openDialog", &Desktop::openDialog},
+    {"popUpMenu", &Desktop::popUpMenu},
+    {"setTray", &Desktop::setTray},
+    {"removeTray", &Desktop::removeTray},
+    {"reveal", &Desktop::reveal},
+};
+
+Desktop::Desktop(Link &link, std::function<QWidget *(int)> windowOf)
+    : link(link), windowOf(std::move(windowOf)), dark(QApplication::palette().window().color().lightness() < 128) {
+    watchDisplays();
+    watchColours();
+}
+
+bool Desktop::run(const QString &operation, const QJsonObject &request, const QByteArray &bytes) {
+    const Operation found = operations.value(operation);
+    if (found) (this->*found)(request, bytes);
+    return found;
+}
+
+// ------------------------------------------------------------------------------------------------------------ displays
+
+static QJsonObject box(const QRect &r) {
+    return {{"x", r.x()}, {"y", r.y()}, {"width", r.width()}, {"height", r.height()}};
+}
+
+QJsonArray Desktop::displays() const {
+    QJsonArray all;
+    for (QScreen *screen : QGuiApplication::screens()) {
+        const QRect bounds = screen->geometry();
+        QRect free = screen->availableGeometry();
+        // Several displays share one free area; where that leaves hardly anything of this one, it means another.
+        if (free.width() < bounds.width() / 2 || free.height() < bounds.height() / 2) free = bounds;
+        all.append(QJsonObject{{"id", screen->name()},
+                               {"bounds", box(bounds)},
+                               {"workArea", box(free)},
+                               {"scale", screen->devicePixelRatio()}});
+    }
+    return all;
+}
+
+void Desktop::watchDisplays() {
+    const auto tell = [this] { link.send(QJsonObject{{"t", "displays"}, {"displays", displays()}}); };
+    const auto watch = [this, tell](QScreen *screen) {
+        connect(screen, &QScreen::geometryChanged, this, tell);
+        connect(screen, &QScreen::availableGeometryChanged, this, tell);
+        connect(screen, &QScreen::physicalDotsPerInchChanged, this, tell);
+    };
+    for (QScreen *screen : QGuiApplication::screens()) watch(screen);
+    connect(qApp, &QGuiApplication::screenAdded, this, [watch, tell](QScreen *screen) {
+        watch(screen);
+        tell();
+    });
+    // The list still holds the screen while the signal runs.
+    connect(qApp, &QGuiApplication::screenRemoved, this, tell, Qt::QueuedConnection);
+    connect(qApp, &QGuiApplication::primaryScreenChanged, this, tell);
+}
+
+// ------------------------------------------------------------------------------------------------------- colour scheme
+
+void Desktop::watchColours() {
+    QDBusConnection bus = QDBusConnection::sessionBus();
+    if (!bus.isConnected()) return;
+    bus.connect(PORTAL, PORTAL_PATH, SETTINGS, "SettingChanged", this,
+                SLOT(settingChanged(QString, QString, QDBusVariant)));
+    QDBusMessage question = QDBusMessage::createMethodCall(PORTAL, PORTAL_PATH, SETTINGS, "Read");
+    question << APPEARANCE << COLOUR_SCHEME;
+    auto *answer = new QDBusPendingCallWatcher(bus.asyncCall(question), this);
+    connect(answer, &QDBusPendingCallWatcher::finished, this, [this, answer] {
+        const QDBusPendingReply<QDBusVariant> reply = *answer;
+        // The value comes in two wrappings.
+        if (reply.isValid()) settingChanged(APPEARANCE, COLOUR_SCHEME, reply.value().variant().value<QDBusVariant>());
+        answer->deleteLater();
+    });
+}
+
+void Desktop::settingChanged(const QString &group, const QString &key, const QDBusVariant &value) {
+    // 1 is dark, 2 light; 0 leaves it to the desktop's own colours.
+    const uint wish = value.variant().toUInt();
+    if (group == APPEARANCE && key == COLOUR_SCHEME && wish != 0) setDark(wish == 1);
+}
+
+void Desktop::setDark(bool now) {
+    if (now == dark) return;
+    dark = now;
+    applyLook(dark);
+    link.send(QJsonObject{{"t", "colours"}, {"dark", dark}});
+}
+
+// ----------------------------------------------------------------------------------------------------------- clipboard
+
+void Desktop::writeClipboard(const QJsonObject &request, const QByteArray &bytes) {
+    auto *data = new QMimeData;
+    if (request.contains("text")) data->setText(request["text"].toString());
+    if (request.contains("html")) data->setHtml(request["html"].toString());
+    qsizetype from = 0;
+    for (const QJsonValue &format : request["formats"].toArray()) {
+        const int length = format["length"].toInt();
+        const QByteArray content = bytes.mid(from, length);
+        from += length;
+        if (format["type"] == "image/png")
+            data->setImageData(QImage::fromData(content));
+        else
+            data->setData(format["type"].toString(), content);
+    }
+    QGuiApplication::clipboard()->setMimeData(data);
+}
+
+void Desktop::readClipboard(const QJsonObject &request, const QByteArray &) {
+    const QMimeData *data = QGuiApplication::clipboard()->mimeData();
+    const QString format = request["format"].toString();
+    if (!data) return link.reply(request, {});
+    if (format.isEmpty()) return link.reply(request, QJsonArray::fromStringList(data->formats()));
+    if (format == "text/plain") return link.reply(request, {}, data->text().toUtf8());
+    if (format != "image/png") return link.reply(request, {}, data->data(format));
+    QByteArray png;
+    QBuffer buffer(&png);
+    buffer.open(QIODevice::WriteOnly);
+    data->imageData().value<QImage>().save(&buffer, "PNG");
+    link.reply(request, {}, png);
+}
+
+// ------------------------------------------------------------------------------------------------------ dialogs, files
+
+void Desktop::openDialog(const QJsonObject &request, const QByteArray &) {
+    const bool save = request["save"].toBool();
+    auto *dialog = new QFileDialog(windowOf(request["owner"].toInt()), request["title"].toString());
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+    dialog->setFileMode(save ? QFileDialog::AnyFile : QFileDialog::ExistingFile);
+    QStringList filters;
+    for (const QJsonValue &filter : request["filters"].toArray()) {
+        QStringList patterns;
+        for (const QJsonValue &extension : filter["extensions"].toArray())
+            patterns << "*." + extension.toString() << "*." + extension.toString().toUpper();
+        filters << filter["name"].toString() + " (" + patterns.join(' ') + ")";
+    }
+    dialog->setNameFilters(filters);
+    const QFileInfo suggested(request["path"].toString());
+    if (save) {
+        dialog->setDirectory(suggested.path());
+        dialog->selectFile(suggested.fileName());
+        dialog->setDefaultSuffix(suggested.suffix());
+    }
+    connect(dialog, &QDialog::finished, this, [this, request, dialog](int result) {
+        const QStringList files = dialog->selectedFiles();
+        link.reply(request, result == QDialog::Accepted && !files.isEmpty() ? QJsonValue(files.first()) : QJsonValue());
+    });
+    dialog->open();
+}
+
+void Desktop::reveal(const QJsonObject &request, const QByteArray &) {
+    QDBusMessage wish = QDBusMessage::createMethodCall("org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",
+                                                       "org.freedesktop.FileManager1", "ShowItems");
+    wish << QStringList{QUrl::fromLocalFile(request["path"].toString()).toString(QUrl::FullyEncoded)} << QString();
+    auto *answer = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(wish, 5000), this);
+    connect(answer, &QDBusPendingCallWatcher::finished, this, [this, request, answer] {
+        link.reply(request, !answer->isError());
+        answer->deleteLater();
+    });
+}
+
+// -------------------------------------------------------------------------------------------------------- menus, trays
+
+void Desktop::fillMenu(QMenu &menu, const QJsonArray &items) {
+    QActionGroup *choice = nullptr;
+    for (const QJsonValue &item : items) {
+        const QString type = item["type"].toString();
+        if (type == "separator") {
+            menu.addSeparator()->setVisible(item["visible"].toBool(true));
+            choice = nullptr;
+            continue;
+        }
+        // A lone ampersand would mark a key.
+        const QString label = item["label"].toString().replace("&", "&&");
+        QAction *action;
+        if (item["submenu"].isArray()) {
+            QMenu *submenu = menu.addMenu(label);
+            fillMenu(*submenu, item["submenu"].toArray());
+            action = submenu->menuAction();
+        } else {
+            action = menu.addAction(label + (item["accelerator"].isString() ? "\t" + item["accelerator"].toString() : ""));
+            const int id = item["item"].toInt();
+            connect(action, &QAction::triggered, this,
+                    [this, id] { link.send(QJsonObject{{"t", "menu-click"}, {"item", id}}); });
+        }
+        action->setVisible(item["visible"].toBool(true));
+        action->setEnabled(item["enabled"].toBool(true));
+        if (type == "radio") {
+            if (!choice) choice = new QActionGroup(&menu);
+            choice->addAction(action);
+        }
+        if (type == "radio" || type == "checkbox") {
+            action->setCheckable(true);
+            action->setChecked(item["checked"].toBool());
+        }
+    }
+}
+
+void Desktop::popUpMenu(const QJsonObject &request, const QByteArray &) {
+    QWidget *owner = windowOf(request["owner"].toInt());
+    auto *menu = new QMenu(owner);
+    fillMenu(*menu, request["items"].toArray());
+    // The click is told after the menu has gone, and has to come before the end of the menu.
+    connect(menu, &QMenu::aboutToHide, this, [this, request, menu] {
+        QMetaObject::invokeMethod(
+            this,
+            [this, request, menu] {
+                link.reply(request, {});
+                menu->deleteLater();
+            },
+            Qt::QueuedConnection);
+    });
+    QPoint at = QCursor::pos();
+    if (owner && request["at"].isObject())
+        at = owner->mapToGlobal(QPoint(request["at"]["x"].toInt(), request["at"]["y"].toInt()));
+    menu->popup(at);
+}
+
+static QIcon icon(const QJsonArray &pictures) {
+    QIcon made;
+    for (const QJsonValue &png : pictures)
+        made.addPixmap(QPixmap::fromImage(QImage::fromData(QByteArray::fromBase64(png.toString().toLatin1()), "PNG")));
+    return made;
+}
+
+void Desktop::setTray(const QJsonObject &request, const QByteArray &) {
+    const int id = request["tray"].toInt();
+    QSystemTrayIcon *&tray = trays[id];
+    if (!tray) {
+        tray = new QSystemTrayIcon(this);
+        tray->setContextMenu(new QMenu);
+        connect(tray, &QSystemTrayIcon::activated, this, [this, id](QSystemTrayIcon::ActivationReason reason) {
+            if (reason != QSystemTrayIcon::Context) link.send(QJsonObject{{"t", "tray-click"}, {"tray", id}});
+        });
+    }
+    if (request.contains("pictures")) tray->setIcon(icon(request["pictures"].toArray()));
+    if (request.contains("toolTip")) tray->setToolTip(request["toolTip"].toString());
+    if (request.contains("items")) {
+        QMenu *old = tray->contextMenu();
+        auto *menu = new QMenu;
+        fillMenu(*menu, request["items"].toArray());
+        tray->setContextMenu(menu);
+        old->deleteLater();
+    }
+    tray->show();
+}
+
+void Desktop::removeTray(const QJsonObject &request, const QByteArray &) {
+    QSystemTrayIcon *tray = trays.take(request["tray"].toInt());
+    if (!tray) return;
+    tray->contextMenu()->deleteLater();
+    tray->deleteLater();
+}
+
+bool Desktop::hasTray() { return QSystemTrayIcon::isSystemTrayAvailable(); }

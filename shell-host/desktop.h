@@ -1,0 +1,49 @@
+#pragma once
+
+#include <QtCore/QJsonArray>
+#include <QtCore/QJsonObject>
+#include <QtCore/QObject>
+#include <functional>
+
+class Link;
+class QMenu;
+class QSystemTrayIcon;
+class QWidget;
+class QDBusVariant;
+
+/// Everything of the person's desktop that is no window: screens, clipboard, dialogs, menus, tray, colour scheme.
+class Desktop : public QObject {
+    Q_OBJECT
+public:
+    Desktop(Link &link, std::function<QWidget *(int)> windowOf);
+
+    bool run(const QString &operation, const QJsonObject &request, const QByteArray &bytes);
+    QJsonArray displays() const;
+    bool isDark() const { return dark; }
+    static bool hasTray();
+
+private slots:
+    void settingChanged(const QString &group, const QString &key, const QDBusVariant &value);
+
+private:
+    using Operation = void (Desktop::*)(const QJsonObject &, const QByteArray &);
+    static const QHash<QString, Operation> operations;
+
+    void writeClipboard(const QJsonObject &, const QByteArray &);
+    void readClipboard(const QJsonObject &, const QByteArray &);
+    void openDialog(const QJsonObject &, const QByteArray &);
+    void popUpMenu(const QJsonObject &, const QByteArray &);
+    void setTray(const QJsonObject &, const QByteArray &);
+    void removeTray(const QJsonObject &, const QByteArray &);
+    void reveal(const QJsonObject &, const QByteArray &);
+
+    void fillMenu(QMenu &menu, const QJsonArray &items);
+    void watchDisplays();
+    void watchColours();
+    void setDark(bool now);
+
+    Link &link;
+    const std::function<QWidget *(int)> windowOf;
+    QHash<int, QSystemTrayIcon *> trays;
+    bool dark;
+};

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <QtCore/QJsonObject>
+#include <QtNetwork/QLocalSocket>
+
+/// The socket to the program. A frame: u32 length of the rest, u32 length of the JSON, the JSON, bytes.
+class Link : public QObject {
+    Q_OBJECT
+public:
+    explicit Link(int descriptor);
+
+    void send(const QByteArray &json, const QByteArray &bytes = {});
+    void send(const QJsonObject &message, const QByteArray &bytes = {});
+    void reply(const QJsonObject &request, const QJsonValue &value, const QByteArray &bytes = {});
+    /// Before the process ends.
+    void flush();
+
+signals:
+    void received(const QByteArray &json, const QByteArray &bytes);
+    /// The program has gone.
+    void closed();
+
+private:
+    void pump();
+
+    QLocalSocket socket;
+    QByteArray buffer;
+    qsizetype done = 0;
+};

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QtWidgets/QWidget>
+#include <optional>
+
+/// What Qt has no portable call for. One file an operating system; the build takes the fitting one.
+namespace native {
+
+/// The one region that is drawn and takes the pointer.
+void setShape(QWidget &window, const std::optional<QRect> &region);
+void setIgnorePointer(QWidget &window, bool on);
+void setAlwaysOnTop(QWidget &window, bool on);
+void setOnAllWorkspaces(QWidget &window, bool on);
+/// To the front with the keyboard focus, also when another program has it.
+void activate(QWidget &window);
+/// Gives the keyboard focus away.
+void releaseFocus();
+bool isButtonDown();
+
+}  // namespace native

@@ -1,0 +1,26 @@
+#include <QtGui/QGuiApplication>
+
+#include "native.h"
+
+namespace native {
+
+void setShape(QWidget &window, const std::optional<QRect> &region) {
+    if (region)
+        window.setMask(*region);
+    else
+        window.clearMask();
+}
+
+void setIgnorePointer(QWidget &window, bool on) { window.setWindowFlag(Qt::WindowTransparentForInput, on); }
+
+void setAlwaysOnTop(QWidget &window, bool on) { window.setWindowFlag(Qt::WindowStaysOnTopHint, on); }
+
+void setOnAllWorkspaces(QWidget &, bool) {}
+
+void activate(QWidget &window) { window.activateWindow(); }
+
+void releaseFocus() {}
+
+bool isButtonDown() { return QGuiApplication::mouseButtons() != Qt::NoButton; }
+
+}  // namespace native

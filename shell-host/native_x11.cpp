@@ -1,0 +1,98 @@
+#include <xcb/shape.h>
+#include <xcb/xcb.h>
+
+#include <QtGui/QGuiApplication>
+#include <memory>
+
+#include "native.h"
+
+namespace {
+
+template <typename Reply> using Answer = std::unique_ptr<Reply, decltype(&free)>;
+
+xcb_connection_t *connection() { return qApp->nativeInterface<QNativeInterface::QX11Application>()->connection(); }
+
+xcb_window_t root() { return xcb_setup_roots_iterator(xcb_get_setup(connection())).data->root; }
+
+xcb_atom_t atom(const char *name) {
+    static QHash<QByteArray, xcb_atom_t> known;
+    xcb_atom_t &found = known[name];
+    if (!found) {
+        const Answer<xcb_intern_atom_reply_t> reply(
+            xcb_intern_atom_reply(connection(), xcb_intern_atom(connection(), 0, strlen(name), name), nullptr), free);
+        if (reply) found = reply->atom;
+    }
+    return found;
+}
+
+void askWindowManager(QWidget &window, const char *type, std::initializer_list<quint32> data) {
+    xcb_client_message_event_t event{};
+    event.response_type = XCB_CLIENT_MESSAGE;
+    event.format = 32;
+    event.window = xcb_window_t(window.winId());
+    event.type = atom(type);
+    std::copy(data.begin(), data.end(), event.data.data32);
+    xcb_send_event(connection(), 0, root(), XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT,
+                   reinterpret_cast<const char *>(&event));
+    xcb_flush(connection());
+}
+
+/// A window that is not mapped states its wish in a property; for one that is, the window manager is asked.
+void setState(QWidget &window, const char *state, bool on) {
+    if (window.isVisible()) {
+        askWindowManager(window, "_NET_WM_STATE", {on, atom(state), 0, 1});
+    } else if (on) {
+        const xcb_atom_t value = atom(state);
+        xcb_change_property(connection(), XCB_PROP_MODE_APPEND, xcb_window_t(window.winId()), atom("_NET_WM_STATE"),
+                            XCB_ATOM_ATOM, 32, 1, &value);
+        xcb_flush(connection());
+    }
+}
+
+}  // namespace
+
+namespace native {
+
+void setShape(QWidget &window, const std::optional<QRect> &region) {
+    const auto id = xcb_window_t(window.winId());
+    if (region) {
+        const double scale = window.devicePixelRatioF();
+        const xcb_rectangle_t pixels{qint16(region->x() * scale), qint16(region->y() * scale),
+                                     quint16(region->width() * scale), quint16(region->height() * scale)};
+        xcb_shape_rectangles(connection(), XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, 0, id, 0, 0, 1, &pixels);
+    } else {
+        xcb_shape_mask(connection(), XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, id, 0, 0, XCB_NONE);
+    }
+    xcb_flush(connection());
+}
+
+void setIgnorePointer(QWidget &window, bool on) {
+    const auto id = xcb_window_t(window.winId());
+    if (on)
+        xcb_shape_rectangles(connection(), XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, 0, id, 0, 0, 0, nullptr);
+    else
+        xcb_shape_mask(connection(), XCB_SHAPE_SO_SET, XCB_SHAPE_SK_INPUT, id, 0, 0, XCB_NONE);
+    xcb_flush(connection());
+}
+
+void setAlwaysOnTop(QWidget &window, bool on) { setState(window, "_NET_WM_STATE_ABOVE", on); }
+
+void setOnAllWorkspaces(QWidget &window, bool on) { setState(window, "_NET_WM_STATE_STICKY", on); }
+
+void activate(QWidget &window) {
+    // 2 speaks for the person, as a task bar does: window managers refuse a program that pushes itself forward.
+    askWindowManager(window, "_NET_ACTIVE_WINDOW", {2, XCB_CURRENT_TIME, 0});
+}
+
+void releaseFocus() {
+    xcb_set_input_focus(connection(), XCB_INPUT_FOCUS_POINTER_ROOT, XCB_INPUT_FOCUS_POINTER_ROOT, XCB_CURRENT_TIME);
+    xcb_flush(connection());
+}
+
+bool isButtonDown() {
+    const Answer<xcb_query_pointer_reply_t> reply(
+        xcb_query_pointer_reply(connection(), xcb_query_pointer(connection(), root()), nullptr), free);
+    return reply && (reply->mask & (XCB_BUTTON_MASK_1 | XCB_BUTTON_MASK_2 | XCB_BUTTON_MASK_3));
+}
+
+}  // namespace native

@@ -1,0 +1,61 @@
+#include "page.h"
+
+#include <QtCore/QJsonObject>
+#include <QtWebEngineCore/QWebEngineNewWindowRequest>
+
+#include "link.h"
+
+/// One message of the engine's channel holds this much well.
+static constexpr qsizetype PART = 768 * 1024;
+
+void Bridge::deliver(const QByteArray &text, const QByteArray &bytes) {
+    qsizetype sent = 0;
+    for (; bytes.size() - sent > PART; sent += PART)
+        emit partReady(QString::fromLatin1(bytes.mid(sent, PART).toBase64()));
+    emit messageReady(QString::fromUtf8(text), QString::fromLatin1(bytes.mid(sent).toBase64()));
+}
+
+void Bridge::part(const QString &base64) { parts += QByteArray::fromBase64(base64.toLatin1()); }
+
+void Bridge::post(const QString &text, const QString &base64) {
+    if (!base64.isEmpty()) part(base64);
+    // The text is passed on as it is, not parsed here.
+    link.send("{\"t\":\"message\",\"window\":" + QByteArray::number(window) + ",\"message\":" + text.toUtf8() + "}",
+              parts);
+    parts.clear();
+}
+
+Page::Page(int window, const QUrl &own, bool microphone, Link &link, QWebEngineProfile *profile, QObject *parent)
+    : QWebEnginePage(profile, parent), bridge(new Bridge(window, link, this)), window(window), own(own), link(link) {
+    connect(this, &QWebEnginePage::newWindowRequested, this,
+            [this](const QWebEngineNewWindowRequest &request) { refuse(request.requestedUrl()); });
+    connect(this, &QWebEnginePage::featurePermissionRequested, this, [=, this](const QUrl &origin, Feature feature) {
+        const bool granted = microphone && feature == MediaAudioCapture && origin.scheme() == this->own.scheme() &&
+                             origin.host() == this->own.host();
+        setFeaturePermission(origin, feature, granted ? PermissionGrantedByUser : PermissionDeniedByUser);
+    });
+}
+
+bool Page::acceptNavigationRequest(const QUrl &url, NavigationType, bool isMainFrame) {
+    if (isMainFrame && url.matches(own, QUrl::RemoveFragment)) {
+        emit freshStart();
+        return true;
+    }
+    refuse(url);
+    return false;
+}
+
+void Page::refuse(const QUrl &url) {
+    link.send(QJsonObject{{"t", "refused"}, {"window", window}, {"address", url.toString(QUrl::FullyEncoded)}});
+}
+
+void Page::javaScriptConsoleMessage(JavaScriptConsoleMessageLevel level, const QString &text, int line,
+                                    const QString &source) {
+    link.send(QJsonObject{{"t", "console"},
+                          {"window", window},
+                          // The engine counts plain lines and notes as one level.
+                          {"level", int(level) + 1},
+                          {"text", text},
+                          {"source", source},
+                          {"line", line}});
+}
