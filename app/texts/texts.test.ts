@@ -24,7 +24,7 @@ function isLeftInEnglish(language: string, key: string, value: string): boolean 
   const rest = value.replace(NAMES, '');
   if (!/\p{Letter}/u.test(rest)) return false;
   const script = SCRIPTS[language];
-  return script ? !script.test(rest) : value === table('en')[key] && rest.trim().split(/\s+/).length > 2;
+  return script ? !script.test(rest) : value === table('en')[key] && rest.trim().split(/[\s/]+/).length > 2;
 }
 
 describe.each(Object.keys(MURVO_I18N))('texts in %s', (language) => {
