@@ -124,16 +124,18 @@ export function createAccountState(ports: AccountStatePorts) {
     const email = session.email();
     // Somebody else has signed in meanwhile, or nobody is; a renewed token is still the same account.
     const outdated = () => !session.token() || session.email() !== email;
+    let answer: unknown;
     try {
-      const answer = await ports.apiClient.account(ports.settings().apiBaseUrl, token);
-      if (outdated()) return;
-      owed = null;
-      account = isRecord(answer) ? accountFrom(answer) : null;
-      setState(account && !account.anonymous ? 'main' : 'auth');
+      answer = await ports.apiClient.account(ports.settings().apiBaseUrl, token);
     } catch (failure) {
       if (failure instanceof ApiError && failure.status === 401) return handleUnauthorized(token);
       if (!outdated()) accountUnread(failure);
+      return;
     }
+    if (outdated()) return;
+    owed = null;
+    account = isRecord(answer) ? accountFrom(answer) : null;
+    setState(account && !account.anonymous ? 'main' : 'auth');
   }
 
   function accountUnread(failure: unknown) {

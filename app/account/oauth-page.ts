@@ -10,21 +10,21 @@ const STYLE = `
 * { box-sizing: border-box; margin: 0; }
 body {
   min-height: 100vh; display: grid; place-items: center; padding: 24px;
-  background: #0c0c0e; color: #f4f4f0; font: 16px/1.5 system-ui, sans-serif;
+  background: #0c0c0e; color: #f3f3ed; font: 16px/1.5 system-ui, sans-serif;
 }
 main {
   width: min(400px, 100%); padding: 44px 36px 22px; text-align: center;
-  background: #151518; border: 1px solid #26262b; border-radius: 24px;
+  background: #151517; border: 1px solid #222224; border-radius: 20px;
   animation: rise .5s cubic-bezier(.2, .8, .2, 1) both;
 }
 svg { width: 64px; height: 64px; fill: none; stroke: var(--accent); stroke-width: 3; stroke-linecap: round; }
 svg circle { stroke-opacity: .25; stroke-width: 2; }
 svg path { stroke-dasharray: 60; animation: draw .5s .18s ease-out both; }
 h1 { margin: 22px 0 8px; font-size: 24px; font-weight: 650; letter-spacing: -.01em; }
-p { color: #9a9aa3; }
+p { color: #b4b4ad; }
 footer {
-  margin-top: 34px; padding-top: 18px; border-top: 1px solid #26262b;
-  color: #6d6d76; font-size: 11px; letter-spacing: .32em;
+  margin-top: 34px; padding-top: 18px; border-top: 1px solid #222224;
+  color: #96968f; font-size: 11px; letter-spacing: .32em;
 }
 @keyframes rise { from { opacity: 0; transform: translateY(14px); } }
 @keyframes draw { from { stroke-dashoffset: 60; } to { stroke-dashoffset: 0; } }

@@ -3,7 +3,7 @@ import { get } from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { PassThrough } from 'node:stream';
-import { afterEach, describe, expect, it } from 'vitest';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import { createTexts } from '../core/i18n';
 import { createLogger } from '../core/logger';
 import { createStore } from '../core/store';
@@ -190,6 +190,16 @@ describe('signing in through Google', () => {
     expect(await reply).toEqual(expected);
     expect(page).toContain(`<h1>${title}</h1>`);
     expect(run.session.token()).toBeNull();
+  });
+
+  it('gives up when nobody comes back', async () => {
+    const run = await program({});
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    closers.push(() => vi.useRealTimers());
+    const reply = run.googleSignIn();
+    while (run.opened.length === 0) await new Promise((next) => setImmediate(next));
+    await vi.advanceTimersByTimeAsync(300_000);
+    expect(await reply).toEqual({ ok: false, status: 0, message: 'timeout' });
   });
 
   it('fails at once when it is not set up', async () => {

@@ -4,6 +4,9 @@ export const DEFAULT_API_BASE_URL =
 /** The account's web page belongs to the service of the build, whatever address the settings name. */
 export const ACCOUNT_URL = `${DEFAULT_API_BASE_URL}/account`;
 
+/** Public; of the desktop client registered with Google. Without one that way of signing in is not set up. */
+export const GOOGLE_CLIENT_ID = typeof BUILD_GOOGLE_CLIENT_ID === 'string' ? BUILD_GOOGLE_CLIENT_ID : '';
+
 export const HEALTH_POLL_MS = 5000;
 
 /** Some applications drop synthetic keys that arrive together with the release of a real one. */

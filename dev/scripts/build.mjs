@@ -18,6 +18,7 @@ async function bundles() {
   const define = {
     BUILD_VERSION: JSON.stringify(version),
     BUILD_API_BASE_URL: JSON.stringify(process.env.MURVO_BUILD_API_BASE_URL ?? 'http://127.0.0.1:8787'),
+    BUILD_GOOGLE_CLIENT_ID: JSON.stringify(process.env.MURVO_BUILD_GOOGLE_CLIENT_ID ?? ''),
   };
   const sources = await filesBelow('app');
   const named = (pattern) => sources.filter((file) => pattern.test(path.relative(root, file)));
