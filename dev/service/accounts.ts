@@ -3,6 +3,7 @@ import { promisify } from 'node:util';
 import { invalid, Refusal } from './input';
 import type { Mailbox } from './mailbox';
 import { type Account, newAccount, type State, type Token } from './state';
+import { belongingsOf, bring } from './transfer';
 
 const derive = promisify<string, Buffer, number, Buffer>(scrypt);
 
@@ -36,10 +37,18 @@ function checkPassword(field: string, password: string) {
   if (password.length > 1000) throw invalid(field, 'must have at most 1000 characters');
 }
 
+export interface GoogleReturn {
+  code: string;
+  verifier: string;
+  merge: string | undefined;
+  device: string | undefined;
+}
+
 export type Accounts = ReturnType<typeof createAccounts>;
 
 export function createAccounts(state: State, changed: () => void, mailbox: Mailbox) {
   const codes = new Map<string, { hash: string; expiresAt: number; tries: number }>();
+  const googleCodes = new Map<string, { email: string; challenge?: string }>();
   let renewNext = false;
 
   const byEmail = (email: string) => state.accounts.find((account) => account.email === email);
@@ -114,6 +123,39 @@ export function createAccounts(state: State, changed: () => void, mailbox: Mailb
     expire(account);
   }
 
+  /** Takes the place of Google's exchange: a code stands for the address that a test gave it. */
+  function google({ code, verifier, merge, device }: GoogleReturn) {
+    const known = googleCodes.get(code);
+    googleCodes.delete(code);
+    if (!known) throw new Refusal(422, 'This small service cannot ask Google. Sign in with an e-mail address instead.');
+    const challenge = createHash('sha256').update(verifier).digest('base64url');
+    if (known.challenge && known.challenge !== challenge)
+      throw new Refusal(401, 'The code was made for another sign-in.');
+    const email = checkedEmail(known.email);
+    const silent = silentOf(device);
+    let account = byEmail(email);
+    if (account && silent && silent.history.length > 0 && !merge) {
+      throw new Refusal(409, {
+        error: 'merge_required',
+        message: 'This computer has dictations made without signing in.',
+        email,
+        guest_dictations: silent.history.length,
+        existing_dictations: account.history.length,
+      });
+    }
+    if (account && silent && merge === 'merge') {
+      bring(account, belongingsOf(silent));
+      remove(silent);
+    }
+    if (!account) {
+      account = silent ?? newAccount();
+      if (!silent) state.accounts.push(account);
+      account.email = email;
+    }
+    account.email_verified = true;
+    return { account, token: issue(account) };
+  }
+
   function expire(account: Account) {
     for (const [key, token] of Object.entries(state.tokens)) {
       if (token.account === account.id) delete state.tokens[key];
@@ -145,12 +187,19 @@ export function createAccounts(state: State, changed: () => void, mailbox: Mailb
     all: state.accounts,
     byEmail,
     byToken: (token: string) => valid(token)?.account,
-    silentOf,
     issue,
+    /** An account without an address, as earlier programs had one made for their device. */
+    addSilent(device: string) {
+      const account = newAccount({ device });
+      state.accounts.push(account);
+      return { account, token: issue(account) };
+    },
     signup,
     login,
     requestReset,
     resetWithCode,
+    google,
+    googleCodes,
     expire,
     remove,
     renewed,

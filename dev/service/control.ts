@@ -48,11 +48,7 @@ export interface Script {
 
 const sha256 = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex');
 
-async function readParts(type: string, body: Buffer): Promise<Part[] | undefined> {
-  const form = await new Response(new Uint8Array(body), { headers: { 'content-type': type } })
-    .formData()
-    .catch(() => undefined);
-  if (!form) return undefined;
+function readParts(form: FormData): Promise<Part[]> {
   const parts = [...form].map(async ([name, value]): Promise<Part> => {
     if (typeof value === 'string') {
       const bytes = Buffer.from(value);
@@ -109,12 +105,11 @@ export function createControl() {
     return request;
   }
 
-  async function taken(request: RecordedRequest, body: Buffer) {
-    const type = request.headers['content-type'] ?? '';
+  async function taken(request: RecordedRequest, body: Buffer, form: FormData | undefined) {
     request.size = body.length;
     request.sha256 = sha256(body);
-    if (type.startsWith('multipart/form-data')) request.parts = await readParts(type, body);
-    else if (type.startsWith('application/json')) request.json = readJson(body);
+    if (form) request.parts = await readParts(form);
+    else if (request.headers['content-type']?.startsWith('application/json')) request.json = readJson(body);
     for (const look of waiting) look();
   }
 

@@ -32,13 +32,19 @@ export function jsonBody(c: Context<Env>): Fields {
   return value;
 }
 
-export async function formBody(c: Context<Env>): Promise<FormData> {
-  const body = new Response(new Uint8Array(c.get('body')), {
-    headers: { 'content-type': c.req.header('content-type') ?? '' },
+/** The multipart form in these bytes, or none. */
+export function parseForm(type: string, body: Buffer): Promise<FormData | undefined> {
+  if (!type.startsWith('multipart/form-data')) return Promise.resolve(undefined);
+  const answer = new Response(new Uint8Array(body.buffer, body.byteOffset, body.length), {
+    headers: { 'content-type': type },
   });
-  return body.formData().catch(() => {
-    throw new Refusal(422, 'The request holds no form.');
-  });
+  return answer.formData().catch(() => undefined);
+}
+
+export function formBody(c: Context<Env>): FormData {
+  const form = c.get('form');
+  if (!form) throw new Refusal(422, 'The request holds no form.');
+  return form;
 }
 
 export function textField(fields: Fields, name: string, limit = Number.POSITIVE_INFINITY): string {
@@ -58,3 +64,24 @@ export async function formFile(form: FormData, name: string): Promise<{ bytes: B
   if (value === null || typeof value === 'string') throw invalid(name, 'must be a file');
   return { bytes: Buffer.from(await value.arrayBuffer()), name: value.name, type: value.type };
 }
+
+export function textList(fields: Fields, name: string, most = Number.POSITIVE_INFINITY): string[] {
+  const value = fields[name];
+  if (!Array.isArray(value)) throw invalid(name, 'must be a list');
+  if (value.length > most) throw invalid(name, `must have at most ${most} entries: that is the limit`);
+  return value.map((item: unknown) => {
+    if (typeof item !== 'string') throw invalid(name, 'must hold texts only');
+    return item;
+  });
+}
+
+export const optionalText = (fields: Fields, name: string): string | undefined =>
+  fields[name] === undefined || fields[name] === null ? undefined : textField(fields, name);
+
+/** A whole number of a query, kept within its bounds. */
+export function queryNumber(text: string | undefined, otherwise: number, least: number, most: number): number {
+  const value = Math.trunc(Number(text || otherwise));
+  return Number.isFinite(value) ? Math.min(most, Math.max(least, value)) : otherwise;
+}
+
+export const isScale = (value: unknown): value is number => typeof value === 'number' && value >= 1 && value <= 5;

@@ -1,56 +1,15 @@
-import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readFileSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, describe, expect, it } from 'vitest';
-import { createService, type RunningService, type ServiceOptions } from './service';
-import { cannotHear, goForward } from './test-sound';
+import { describe, expect, it } from 'vitest';
+import { ada, endServicesAfterEach, recording, startService } from './testing';
 
-const running: RunningService[] = [];
-afterEach(async () => {
-  await Promise.all(running.splice(0).map((service) => service.close()));
-});
-
-async function start(options: ServiceOptions = {}) {
-  const service = await createService({ port: 0, ...options });
-  running.push(service);
-  const call = async (method: string, where: string, { token, json, form, headers }: Call = {}) => {
-    const answer = await fetch(service.url + where, {
-      method,
-      body: json === undefined ? form : JSON.stringify(json),
-      headers: {
-        ...(json === undefined ? {} : { 'content-type': 'application/json' }),
-        ...(token ? { authorization: `Bearer ${token}` } : {}),
-        'x-murvo-device': 'test-device',
-        ...headers,
-      },
-    });
-    const text = await answer.text();
-    return { status: answer.status, headers: answer.headers, body: text ? JSON.parse(text) : undefined };
-  };
-  return { service, call };
-}
-
-interface Call {
-  token?: string;
-  json?: unknown;
-  form?: FormData;
-  headers?: Record<string, string>;
-}
-
-const ada = { email: 'ada@example.org', password: 'correct horse' };
-
-function recording(bytes: Uint8Array, fields: Record<string, string> = {}) {
-  const form = new FormData();
-  form.append('audio', new File([new Uint8Array(bytes)], 'clip.webm', { type: 'audio/webm' }));
-  for (const [name, value] of Object.entries(fields)) form.append(name, value);
-  return form;
-}
+endServicesAfterEach();
 
 describe('accounts', () => {
   it('keeps accounts and sessions over a restart, without a password or token in the file', async () => {
     const dataFile = path.join(mkdtempSync(path.join(tmpdir(), 'murvo-service-')), 'data', 'state.json');
-    const first = await start({ dataFile });
+    const first = await startService({ dataFile });
     const { body } = await first.call('POST', '/auth/signup', { json: ada });
     await first.service.close();
 
@@ -60,7 +19,7 @@ describe('accounts', () => {
     expect(text).not.toContain(body.access_token);
     expect(statSync(dataFile).mode & 0o077).toBe(0);
 
-    const second = await start({ dataFile });
+    const second = await startService({ dataFile });
     expect((await second.call('GET', '/v1/account', { token: body.access_token })).body).toMatchObject({
       email: ada.email,
       anonymous: false,
@@ -69,7 +28,7 @@ describe('accounts', () => {
   });
 
   it('refuses what it must', async () => {
-    const { call } = await start();
+    const { call } = await startService();
     await call('POST', '/auth/signup', { json: ada });
     const cases: [string, unknown, number][] = [
       ['/auth/signup', ada, 409],
@@ -85,7 +44,7 @@ describe('accounts', () => {
   });
 
   it('sets a new password with a mailed code, once, and ends the old sessions', async () => {
-    const { call, service } = await start();
+    const { call, service } = await startService();
     const { body } = await call('POST', '/auth/signup', { json: ada });
     expect((await call('POST', '/auth/request-reset', { json: { email: 'b@example.org' } })).status).toBe(200);
     expect(service.mailbox.mails).toEqual([]);
@@ -100,7 +59,7 @@ describe('accounts', () => {
   });
 
   it('hands out a renewed token that works beside the old one', async () => {
-    const { call, service } = await start();
+    const { call, service } = await startService();
     const { body } = await call('POST', '/auth/signup', { json: ada });
     expect((await call('GET', '/v1/account', { token: body.access_token })).headers.get('x-murvo-session')).toBeNull();
     service.accounts.renewNextAnswer();
@@ -112,32 +71,9 @@ describe('accounts', () => {
   });
 });
 
-describe.skipIf(cannotHear())('hearing', () => {
-  it('writes down what a recording says, and hears nothing in silence', async () => {
-    const { call } = await start();
-    const token = (await call('POST', '/auth/signup', { json: ada })).body.access_token;
-    const said = await call('POST', '/v1/dictate', { token, form: recording(goForward(), { tone: 'none' }) });
-    expect(said).toMatchObject({
-      status: 200,
-      body: { raw_text: 'go forward ten meters', final_text: 'Go forward ten meters.', language: 'en' },
-    });
-    expect(said.body.id).toMatch(/^[0-9a-f]{32}$/);
-
-    const silence = spawnSync('ffmpeg', ['-v', 'error', ...'-f lavfi -i anullsrc=r=48000 -t 1 -f webm -'.split(' ')]);
-    expect((await call('POST', '/v1/dictate', { token, form: recording(silence.stdout) })).body).toMatchObject({
-      id: '',
-      final_text: '',
-    });
-    const noise = recording(Buffer.from('this is no recording at all'));
-    expect((await call('POST', '/v1/dictate', { token, form: noise })).status).toBe(422);
-    const russian = recording(goForward(), { source_language: 'ru' });
-    expect((await call('POST', '/v1/dictate', { token, form: russian })).status).toBe(422);
-  }, 30_000);
-});
-
 describe('control', () => {
   it('scripts answers in order and then answers as always', async () => {
-    const { call, service } = await start();
+    const { call, service } = await startService();
     service.control.script(
       { path: '/healthz', status: 503, body: { detail: 'Out for lunch.' } },
       { path: '/healthz', cut: 'before' },
@@ -150,14 +86,14 @@ describe('control', () => {
   });
 
   it('loses only the answer when it is cut after the work', async () => {
-    const { call, service } = await start();
+    const { call, service } = await startService();
     service.control.script({ path: '/auth/signup', cut: 'answered' });
     await expect(call('POST', '/auth/signup', { json: ada })).rejects.toThrow();
     expect((await call('POST', '/auth/login', { json: ada })).status).toBe(200);
   });
 
   it('never answers, before the headers or after them', async () => {
-    const { service } = await start();
+    const { service } = await startService();
     service.control.script({ path: '/healthz', hang: 'request' }, { path: '/healthz', hang: 'body' });
     const patience = () => ({ signal: AbortSignal.timeout(200) });
     await expect(fetch(`${service.url}/healthz`, patience())).rejects.toThrow();
@@ -167,7 +103,7 @@ describe('control', () => {
   });
 
   it('records requests so that a recording sent twice shows', async () => {
-    const { call, service } = await start();
+    const { call, service } = await startService();
     const sound = Buffer.from('the same bytes');
     for (const tone of ['none', 'friendly']) {
       await call('POST', '/v1/dictate?x=1', { token: 'made-up', form: recording(sound, { tone }) });
@@ -184,9 +120,9 @@ describe('control', () => {
   });
 
   it('is open to other processes only when asked for, and never to a web page', async () => {
-    const closed = await start();
+    const closed = await startService();
     expect((await closed.call('GET', '/control/requests')).status).toBe(404);
-    const { call } = await start({ controlOverHttp: true });
+    const { call } = await startService({ controlOverHttp: true });
     await call('POST', '/control/script', { json: { path: '/healthz', status: 500 } });
     expect((await call('GET', '/healthz')).status).toBe(500);
     expect((await call('GET', '/control/requests?path=/healthz')).body.requests).toHaveLength(1);

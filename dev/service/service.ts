@@ -3,16 +3,32 @@ import path from 'node:path';
 import { serve } from '@hono/node-server';
 import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { type Context, Hono } from 'hono';
-import { createAccounts } from './accounts';
+import { type Accounts, createAccounts } from './accounts';
+import { createBlobs } from './blobs';
 import type { Env, Service } from './context';
-import { createControl, type Script } from './control';
+import { type Control, createControl, type Script } from './control';
 import { controlRoutes } from './control-routes';
 import { createEar, type Ear } from './hearing';
-import { Refusal } from './input';
-import { createMailbox } from './mailbox';
+import { parseForm, Refusal } from './input';
+import { createLostAnswers } from './lost-answers';
+import { createMailbox, type Mailbox } from './mailbox';
 import { accountRoutes } from './routes/account';
+import { agentsRoutes, createAgents } from './routes/agents';
 import { authRoutes } from './routes/auth';
+import { callsRoutes } from './routes/calls';
 import { dictationRoutes } from './routes/dictation';
+import { figuresRoutes } from './routes/figures';
+import { journalRoutes } from './routes/journal';
+import { liveRoutes } from './routes/live';
+import { localRoutes } from './routes/local';
+import { notesRoutes } from './routes/notes';
+import { peopleRoutes } from './routes/people';
+import { personaRoutes } from './routes/persona';
+import { supportRoutes } from './routes/support';
+import { traitsRoutes } from './routes/traits';
+import { voiceRoutes } from './routes/voice';
+import { wordsRoutes } from './routes/words';
+import { writingRoutes } from './routes/writing';
 import { openState } from './state';
 
 export interface ServiceOptions {
@@ -26,11 +42,30 @@ export interface ServiceOptions {
   log?(line: string): void;
 }
 
+const ROUTES = [
+  authRoutes,
+  accountRoutes,
+  writingRoutes,
+  journalRoutes,
+  wordsRoutes,
+  peopleRoutes,
+  notesRoutes,
+  figuresRoutes,
+  personaRoutes,
+  traitsRoutes,
+  voiceRoutes,
+  supportRoutes,
+  localRoutes,
+  callsRoutes,
+];
+
 const MEGABYTE = 1_000_000;
 
 /** The most bytes a request may bring; anything else is text. */
 const SIZE_LIMITS: [RegExp, number][] = [
-  [/^\/v1\/dictate$/, 100 * MEGABYTE],
+  [/^\/v1\/(dictate$|live\/|agents\/.*\/turns$|voice\/enroll$|calls\/|account\/import$)/, 100 * MEGABYTE],
+  // Its own check tells the person the limit of the file.
+  [/^\/v1\/support\/attachments$/, 120 * MEGABYTE],
   [/^\/v1\//, 4 * MEGABYTE],
   [/^\//, 100_000],
 ];
@@ -63,19 +98,27 @@ async function hang(c: Context<Env>, script: Script) {
 }
 
 function scripted({ status = 200, body, headers }: Script) {
-  const empty = body === undefined || status === 204;
-  const text = typeof body === 'string' ? body : JSON.stringify(body);
-  const type = typeof body === 'string' ? 'text/plain' : 'application/json';
-  return new Response(empty ? null : text, { status, headers: { 'content-type': type, ...headers } });
+  if (body === undefined || status === 204) return new Response(null, { status, headers });
+  const [type, text] = typeof body === 'string' ? ['text/plain', body] : ['application/json', JSON.stringify(body)];
+  return new Response(text, { status, headers: { 'content-type': type, ...headers } });
 }
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 const tokenOf = (c: Context<Env>) => /^Bearer (.+)$/.exec(c.req.header('authorization') ?? '')?.[1];
 
-export type RunningService = Awaited<ReturnType<typeof createService>>;
+export interface RunningService {
+  url: string;
+  port: number;
+  control: Control;
+  accounts: Accounts;
+  mailbox: Mailbox;
+  /** Loads the recogniser's model before the first recording comes. */
+  warm(): void;
+  close(): Promise<void>;
+}
 
 /** The Murvo service in small, for this computer alone. */
-export async function createService(options: ServiceOptions = {}) {
+export async function createService(options: ServiceOptions = {}): Promise<RunningService> {
   const { dataFile, port = 8787, log = () => {} } = options;
   const stateFile = openState(dataFile, log);
   const mailbox = createMailbox(dataFile && path.join(path.dirname(dataFile), 'mail.txt'));
@@ -83,7 +126,8 @@ export async function createService(options: ServiceOptions = {}) {
   const control = createControl();
   const ear = options.ear ?? createEar();
   const app = new Hono<Env>();
-  const service: Service = { app, accounts, ear, mailbox, changed: stateFile.changed, log };
+  const blobs = createBlobs(dataFile && path.join(path.dirname(dataFile), 'files'));
+  const service: Service = { app, accounts, ear, blobs, changed: stateFile.changed, answerOnce: createLostAnswers() };
 
   app.onError((error, c) => {
     if (error instanceof Refusal) return Response.json({ detail: error.detail }, { status: error.status });
@@ -102,7 +146,8 @@ export async function createService(options: ServiceOptions = {}) {
     if (script?.cut === 'before') return cut(c);
     const body = await readBody(c);
     c.set('body', body);
-    await control.taken(request, body);
+    c.set('form', await parseForm(c.req.header('content-type') ?? '', body));
+    await control.taken(request, body, c.get('form'));
     if (script?.delayMs) await pause(script.delayMs);
     if (script?.cut === 'after') return cut(c);
     if (script?.hang) return hang(c, script);
@@ -128,9 +173,9 @@ export async function createService(options: ServiceOptions = {}) {
     if (renewed) c.header('X-Murvo-Session', renewed);
   });
 
-  authRoutes(service);
-  accountRoutes(service);
-  dictationRoutes(service);
+  for (const routes of ROUTES) routes(service);
+  const agents = createAgents(service);
+  for (const routes of [dictationRoutes, liveRoutes, agentsRoutes]) routes(service, agents);
 
   const server = serve({ fetch: app.fetch, hostname: '127.0.0.1', port });
   await once(server, 'listening');
@@ -143,7 +188,6 @@ export async function createService(options: ServiceOptions = {}) {
     control,
     accounts,
     mailbox,
-    /** Loads the recogniser's model before the first recording comes. */
     warm: ear.warm,
     async close() {
       server.close();

@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { open, rename } from 'node:fs/promises';
 import path from 'node:path';
+import type { Axis } from './data/questions';
 
 export interface JournalEntry {
   id: string;
@@ -9,8 +10,61 @@ export interface JournalEntry {
   raw_text: string;
   final_text: string;
   source_lang: string;
-  target_lang: string | null;
-  seconds: number;
+  /** "hy" stands for: written in the language that was spoken. */
+  target_lang: string;
+  tone: string;
+  voice: boolean;
+}
+
+export interface Person {
+  id: string;
+  name: string;
+  note: string;
+}
+
+export interface Role extends Person {
+  /** The profession it was made from. */
+  preset: string;
+}
+
+export interface Note {
+  id: string;
+  title: string;
+  body: string;
+  pinned: boolean;
+  created_at: string;
+  updated_at: string;
+  source_history_id?: string;
+}
+
+export interface VoiceCard {
+  archetype: string;
+  axes: Partial<Record<Axis, number>>;
+  signature_moves: string[];
+  avoid: string[];
+  self_description: string;
+  register_by_language: Record<string, string>;
+}
+
+export interface SupportMessage {
+  id: string;
+  sender: 'user' | 'support';
+  is_bot: boolean;
+  text: string;
+  created_at: string;
+  attachment_url?: string;
+  attachment_mime?: string;
+  attachment_name?: string;
+}
+
+/** Two versions of one text, one of them written with the person's card. */
+export interface Duel {
+  id: string;
+  day: string;
+  a: string;
+  b: string;
+  card: 'a' | 'b';
+  open: boolean;
 }
 
 export interface Account {
@@ -24,7 +78,30 @@ export interface Account {
   created_at: string;
   preferences: Record<string, unknown>;
   default_output_language: string | null;
+  /** Newest first. */
   history: JournalEntry[];
+  history_apps: Record<string, Record<string, unknown>>;
+  /** How often each word was dictated. */
+  lexicon: Record<string, number>;
+  corrections: { before: string; after: string; at: string }[];
+  dictionary: string[];
+  professions: string[];
+  excluded_terms: string[];
+  about: string;
+  banned_words: string[];
+  roles: Role[];
+  personas: Person[];
+  family: string;
+  notes: Note[];
+  clipboard: { text: string; source: string; created_at: string }[];
+  voice: string;
+  card: VoiceCard | null;
+  duels: { answered: number; wins: number; last: Duel | null };
+  traits: { answers: Record<string, number>; dismissed: string[]; postponed: string[]; days: Record<string, number> };
+  support: SupportMessage[];
+  support_seen: number;
+  /** Dictations written on the person's computer, by the key that the computer gave them. */
+  reported: Record<string, string>;
 }
 
 export interface Token {
@@ -60,12 +137,31 @@ export function newAccount(fields: Partial<Account> = {}): Account {
     preferences: {},
     default_output_language: null,
     history: [],
+    history_apps: {},
+    lexicon: {},
+    corrections: [],
+    dictionary: [],
+    professions: [],
+    excluded_terms: [],
+    about: '',
+    banned_words: [],
+    roles: [],
+    personas: [],
+    family: 'auto',
+    notes: [],
+    clipboard: [],
+    voice: 'm3',
+    card: null,
+    duels: { answered: 0, wins: 0, last: null },
+    traits: { answers: {}, dismissed: [], postponed: [], days: {} },
+    support: [],
+    support_seen: 0,
+    reported: {},
     ...fields,
   };
 }
 
 export const newId = () => randomBytes(16).toString('hex');
-
 function load(file: string): State {
   let text: string;
   try {

@@ -1,5 +1,5 @@
 import type { Service } from '../context';
-import { jsonBody, textField } from '../input';
+import { jsonBody, optionalText, textField } from '../input';
 
 export function authRoutes({ app, accounts }: Service) {
   app.post('/auth/signup', async (c) => {
@@ -29,5 +29,17 @@ export function authRoutes({ app, accounts }: Service) {
       textField(fields, 'new_password'),
     );
     return c.json({ ok: true });
+  });
+
+  app.post('/auth/google/desktop', (c) => {
+    const fields = jsonBody(c);
+    textField(fields, 'redirect_uri');
+    const { account, token } = accounts.google({
+      code: textField(fields, 'code'),
+      verifier: textField(fields, 'code_verifier'),
+      merge: optionalText(fields, 'merge'),
+      device: c.req.header('x-murvo-device'),
+    });
+    return c.json({ access_token: token, token_type: 'bearer', email: account.email });
   });
 }
