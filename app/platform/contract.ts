@@ -1,5 +1,7 @@
 /** How every difference between the operating systems looks to the rest of the program. */
 
+import type { Shell, ShellWindow } from '../shell/contract';
+
 export type PlatformId = 'linux' | 'darwin' | 'win32';
 
 export interface PlatformLogger {
@@ -37,6 +39,8 @@ export interface PlatformContext {
   appDir: string;
   /** The command that starts this program; left out: the running executable with its script. An AppImage knows better. */
   launch?: readonly string[];
+  /** For what macOS and Windows do through the desktop shell; Linux needs none of it. */
+  shell?: Pick<Shell, 'mac' | 'loginItem' | 'desktop'>;
 }
 
 export interface InputResult {
@@ -87,10 +91,7 @@ export interface PushToTalkHandlers {
 }
 
 /** The part of a window that `floatOverlay` needs. */
-export interface FloatingWindow {
-  setAlwaysOnTop(level: 'normal' | 'floating' | 'screen-saver'): void;
-  setOnAllWorkspaces(on: boolean): void;
-}
+export type FloatingWindow = Pick<ShellWindow, 'setAlwaysOnTop' | 'setVisibleOnAllWorkspaces'>;
 
 /** A running macOS application. */
 export interface RunningApp {

@@ -165,8 +165,8 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     stopPushToTalk() {},
     applyWindowModel() {},
     floatOverlay(win) {
-      win.setAlwaysOnTop('floating');
-      win.setOnAllWorkspaces(true);
+      win.setAlwaysOnTop(true);
+      win.setVisibleOnAllWorkspaces(true);
     },
     windowFlags: () => ({}),
     // Anything but an AppImage belongs to a package manager.
