@@ -1,0 +1,181 @@
+import type { Logger } from '../core/logger';
+import type { PlatformAdapter } from '../platform/contract';
+import type { MainPushes } from '../shared/channels';
+import type { PageMessages, Shell, ShellWindow, Size, WindowOptions } from '../shell/contract';
+
+/** The height that the page is laid out for; a shorter window is zoomed out instead of cut. */
+const FIT_HEIGHT = 800;
+const FIT_MIN_ZOOM = 0.8;
+
+export interface MainWindowPorts {
+  shell: Pick<Shell, 'createWindow' | 'displays'>;
+  logger: Pick<Logger, 'warn'>;
+  platform: Pick<PlatformAdapter, 'id' | 'windowFlags'>;
+  theme(): string | undefined;
+  messages: PageMessages;
+  /** A launch at login stays in the tray. */
+  startedAtLogin(): boolean;
+  quitting(): boolean;
+  /** The page holds speech that has not reached this process yet. */
+  pageHoldsSpeech(): boolean;
+  /** The page that would have finished a recording or a dictation has died. */
+  pageDied(): void;
+  /** Shown, hidden, in front or not: the pill steps aside for this window. */
+  visibilityChanged(): void;
+  pageLoaded(): void;
+  /** No page can hear of a shortcut being captured any more. */
+  pageLeft(): void;
+}
+
+export const isTransparent = (platform: string, environment: NodeJS.ProcessEnv): boolean =>
+  platform !== 'win32' && environment.MURVO_OPAQUE !== '1';
+
+export const windowGround = (theme: string | undefined): string => (theme === 'light' ? '#fafaf7' : '#0c0c0e');
+
+export function sizeFor(workArea: Size): Size {
+  return {
+    width: Math.max(780, Math.min(1180, workArea.width - 120)),
+    height: Math.max(700, Math.min(940, workArea.height - 140)),
+  };
+}
+
+export const zoomFor = (contentHeight: number): number =>
+  Math.max(FIT_MIN_ZOOM, Math.min(1, contentHeight / FIT_HEIGHT));
+
+export type MainWindow = ReturnType<typeof createMainWindow>;
+
+/** The one ordinary window. The microphone lives in its page, so it is put away rather than closed. */
+export function createMainWindow(ports: MainWindowPorts) {
+  const { shell, logger, platform } = ports;
+  const transparent = isTransparent(platform.id, process.env);
+  let current: ShellWindow | null = null;
+  let showWhenReady = false;
+  let readyToShow = false;
+
+  const window = () => (current && !current.isDestroyed() ? current : null);
+
+  function send<Push extends keyof MainPushes>(push: Push, payload: MainPushes[Push]): void {
+    window()?.push(push, payload);
+  }
+
+  const options = (): WindowOptions => ({
+    kind: 'main',
+    title: 'Murvo',
+    ...sizeFor(shell.displays.primary().workArea),
+    minWidth: 620,
+    minHeight: 620,
+    transparent,
+    ground: transparent ? '#00000000' : windowGround(ports.theme()),
+    page: 'index.html',
+    bridge: 'main',
+    arguments: [`--murvo-window=${transparent ? 'transparent' : 'opaque'}`, `--platform=${platform.id}`],
+    messages: ports.messages,
+    ...platform.windowFlags(),
+  });
+
+  function create({ hidden = false } = {}): void {
+    const made = shell.createWindow(options());
+    current = made;
+    readyToShow = false;
+    showWhenReady = !hidden && !ports.startedAtLogin();
+    made.on('ready-to-show', () => {
+      readyToShow = true;
+      if (showWhenReady) made.show();
+    });
+    reportTo(made);
+    made.on('page-gone', ({ reason }) => {
+      logger.warn(`the window's renderer died: ${reason}`);
+      ports.pageDied();
+      ports.pageLeft();
+    });
+    made.on('console', ({ level, text, source, line }) => {
+      if (level >= 2) logger.warn(`renderer: ${text}${source ? ` (${source.split('/').at(-1)}:${line})` : ''}`);
+    });
+    // Closed by the window manager in the middle of a dictation, the speech in the page would be lost.
+    made.guardClose(() => {
+      if (ports.quitting()) return true;
+      if (platform.id !== 'darwin' && !ports.pageHoldsSpeech()) return true;
+      putAway(made);
+      return false;
+    });
+    made.on('destroyed', () => {
+      if (current === made) current = null;
+      ports.pageLeft();
+      ports.visibilityChanged();
+    });
+  }
+
+  /** What the page can't see of its own window. */
+  function reportTo(made: ShellWindow): void {
+    const zoomToFit = () => {
+      const wanted = zoomFor(made.contentHeight());
+      if (Math.abs(made.zoom() - wanted) > 0.004) made.setZoom(wanted);
+    };
+    const onScreen = () => made.push('window-onscreen', made.isVisible() && !made.isMinimised());
+    made.on('resize', zoomToFit);
+    made.on('page-loaded', () => {
+      zoomToFit();
+      onScreen();
+      ports.pageLoaded();
+    });
+    for (const name of ['show', 'hide', 'minimise', 'restore'] as const) made.on(name, onScreen);
+    for (const name of ['focus', 'blur', 'show', 'hide', 'minimise', 'restore'] as const) {
+      made.on(name, ports.visibilityChanged);
+    }
+    for (const name of ['maximise', 'unmaximise'] as const) {
+      made.on(name, () => made.push('window-maximised', made.isMaximised()));
+    }
+    if (platform.id !== 'darwin') return;
+    for (const name of ['enter-full-screen', 'leave-full-screen'] as const) {
+      made.on(name, () => made.push('window-fullscreen', made.isFullScreen()));
+    }
+  }
+
+  /** A hidden full-screen window would leave an empty space behind on macOS. */
+  function putAway(made: ShellWindow): void {
+    if (!made.isFullScreen()) {
+      made.hide();
+      return;
+    }
+    const stop = made.on('leave-full-screen', () => {
+      stop();
+      made.hide();
+    });
+    made.leaveFullScreen();
+  }
+
+  /** A page whose process died draws nothing and records nothing until it is loaded anew. */
+  function revive(): void {
+    const made = window();
+    if (made?.isPageGone() && !made.isLoading()) made.reload();
+  }
+
+  return {
+    window,
+    send,
+    create,
+    revive,
+    transparent,
+
+    show(): void {
+      revive();
+      if (!window()) create();
+      const made = window();
+      if (!made) return;
+      showWhenReady = true;
+      if (!readyToShow) return;
+      made.show();
+      made.focus();
+    },
+
+    /** A page that can take a recording command now. */
+    rendererReady(): boolean {
+      const made = window();
+      return made !== null && !made.isLoading() && !made.isPageGone();
+    },
+
+    applyGround(): void {
+      if (!transparent) window()?.setGround(windowGround(ports.theme()));
+    },
+  };
+}
