@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { reasonOf } from '../core/errors';
 import type { KeyResult, PlatformLogger, PushToTalkHandlers } from './contract';
 import { type Accessibility, bindAccessibility, bindKeyEvents, type KeyEvents, type MacObject } from './darwin-library';
 
@@ -24,8 +25,6 @@ export interface DarwinInputPorts {
 }
 
 export type DarwinInput = ReturnType<typeof createDarwinInput>;
-
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Keys, typed text, window titles and the fn key on macOS, without a process for each. */
 export function createDarwinInput(ports: DarwinInputPorts = {}) {

@@ -1,8 +1,10 @@
 import type { PlatformAdapter, PlatformContext } from './contract';
+import { createDarwinAdapter } from './darwin';
 import { createLinuxAdapter } from './linux';
 
 const ADAPTERS: Partial<Record<NodeJS.Platform, (ctx: PlatformContext) => PlatformAdapter>> = {
   linux: createLinuxAdapter,
+  darwin: createDarwinAdapter,
 };
 
 /** The one place that asks which operating system this is. */

@@ -4,13 +4,14 @@ import { join } from 'node:path';
 import { reasonOf } from '../core/errors';
 import type { InputResult, PlatformAdapter, PlatformContext } from './contract';
 import { applyLaunchAtLogin } from './linux-autostart';
+import { pasteChordFor } from './paste-chord';
 import { hasBinary, run } from './run';
+import { createTmux } from './tmux';
 
 const SOUND_PLAYERS = ['pw-play', 'paplay', 'aplay'];
 /** A keyboard set to Cyrillic alone has no V. `xdotool` lends it one, but takes it back before some programs look. */
 const PASTE_WITHOUT_V = 'shift+Insert';
 const FOCUS_TIMEOUT_MS = 1500;
-const TMUX_TIMEOUT_MS = 800;
 const TYPE_TIMEOUT_MS = 30_000;
 
 /** Linux input event codes, ":1" a press and ":0" a release. */
@@ -28,15 +29,6 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
   const onX11 = () => sessionType() === 'x11';
   /** `xdotool` sends its keys through the same extension, and reports success without it. */
   const xdotoolTypes = () => onX11() && hasBinary('xdotool') && !x11Input.refused();
-
-  function pasteChordFor(windowClass: string): string {
-    const listed = ctx.settings()?.terminalClasses;
-    const wanted = (windowClass || '').toLowerCase();
-    const isTerminal =
-      Array.isArray(listed) &&
-      listed.some((entry: unknown) => typeof entry === 'string' && wanted.includes(entry.toLowerCase()));
-    return isTerminal ? 'ctrl+shift+v' : 'ctrl+v';
-  }
 
   async function xdotool(...args: string[]): Promise<string> {
     const { ok, stdout } = await run('xdotool', args, { timeoutMs: FOCUS_TIMEOUT_MS });
@@ -56,22 +48,6 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     // Only now is it sure that the first way is what failed, not that no window had the focus.
     if (name) classNameMissing = true;
     return name;
-  }
-
-  async function tmuxClients(format: string): Promise<string[]> {
-    if (!hasBinary('tmux')) return [];
-    const { ok, stdout } = await run('tmux', ['list-clients', '-F', format], { timeoutMs: TMUX_TIMEOUT_MS });
-    return ok ? linesOf(stdout) : [];
-  }
-
-  async function tmuxActiveCommand(withinS = 20): Promise<string | null> {
-    const clients = (await tmuxClients('#{client_activity} #{pane_current_command}'))
-      .map((line) => /^(\d+) (\S+)$/.exec(line))
-      .map((match) => ({ at: Number(match?.[1] ?? Number.NaN), command: match?.[2] ?? '' }))
-      .filter(({ command }) => command)
-      .sort((a, b) => b.at - a.at);
-    const [latest] = clients;
-    return latest && Date.now() / 1000 - latest.at <= withinS ? latest.command : null;
   }
 
   async function sendWith(method: string, cmd: string, args: string[], timeoutMs?: number): Promise<InputResult> {
@@ -147,12 +123,11 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     sessionType,
     hasBinary,
     run,
-    pasteChordFor,
+    pasteChordFor: (windowClass) => pasteChordFor(windowClass, ctx.settings()),
     focusedWindowClass,
     focusedWindowTitle: async () =>
       onX11() && hasBinary('xdotool') ? xdotool('getactivewindow', 'getwindowname') : '',
-    tmuxActiveCommand,
-    tmuxClientCommands: () => tmuxClients('#{pane_current_command}'),
+    ...createTmux(run, () => (hasBinary('tmux') ? 'tmux' : null)),
     sendChord,
     sendUndo,
     typeText,
@@ -214,11 +189,4 @@ function machineId(): string {
     }
   }
   return '';
-}
-
-function linesOf(text: string): string[] {
-  return text
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean);
 }

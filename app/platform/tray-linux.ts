@@ -1,3 +1,4 @@
+import { reasonOf } from '../core/errors';
 import type { MenuItem } from '../shell/contract';
 import { BUS, type Bus, connect } from './dbus-lite';
 import type { Message, Value } from './dbus-lite-wire';
@@ -46,8 +47,6 @@ const TRAY_HOST_CHANGES = [
 export function wanted(env: NodeJS.ProcessEnv = process.env, platform: string = process.platform): boolean {
   return platform === 'linux' && env.MURVO_TRAY !== 'shell' && Boolean(env.DBUS_SESSION_BUS_ADDRESS);
 }
-
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 export function createTrayItem(options: TrayItemOptions = {}): TrayItem {
   const { id = 'murvo', title = 'Murvo', log = () => {}, onActivate = () => {}, address } = options;

@@ -1,0 +1,11 @@
+import type { PlatformSettings } from './contract';
+
+/** Terminals keep the plain chord for themselves. The list is the person's, and its entries are parts of class names. */
+export function pasteChordFor(windowClass: string, settings: PlatformSettings | null | undefined): string {
+  const listed = settings?.terminalClasses;
+  const wanted = windowClass.toLowerCase();
+  const isTerminal =
+    Array.isArray(listed) &&
+    listed.some((entry: unknown) => typeof entry === 'string' && wanted.includes(entry.toLowerCase()));
+  return isTerminal ? 'ctrl+shift+v' : 'ctrl+v';
+}
