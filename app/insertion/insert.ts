@@ -1,7 +1,7 @@
 import { PASTE_DELAY_MS, PASTE_SETTLE_MIN_MS } from '../core/constants';
+import { pause } from '../core/pause';
 import type { InputResult, PlatformAdapter } from '../platform/contract';
 import type { ClipboardCarrier, Delivery } from './clipboard';
-import { wait } from './wait';
 
 const PASTE_TARGET_FRESH_MS = 2500;
 
@@ -38,7 +38,7 @@ export function createTextInsertion({ platform, clipboard, settings, processingS
         cls = await pasteTargetClass();
         const keyUp = processingStartedAt();
         const sinceKeyUp = keyUp === 0 ? PASTE_DELAY_MS : Date.now() - keyUp;
-        await wait(Math.max(PASTE_SETTLE_MIN_MS, PASTE_DELAY_MS - sinceKeyUp));
+        await pause(Math.max(PASTE_SETTLE_MIN_MS, PASTE_DELAY_MS - sinceKeyUp));
       },
       async sendKeys() {
         const result = await platform.sendChord(platform.pasteChordFor(cls));

@@ -1,0 +1,116 @@
+import type { PlatformAdapter } from '../platform/contract';
+import { afterLastDot, capitalised, isMacTerminal, macApp, type NamedApp, unknownApp } from '../platform/known-apps';
+
+interface KnownApp {
+  /** Parts of the lower-cased window class or program name. */
+  keys: readonly string[];
+  name: string;
+  c: string;
+  l: string;
+  /** What the program adds to the end of its window titles. */
+  ending?: RegExp;
+}
+
+const ending = (text: string) => new RegExp(`\\s*[-–—]\\s*(?:${text})$`, 's');
+
+/** The first row that fits counts. */
+const PICK_APPS: readonly KnownApp[] = [
+  { keys: ['telegram'], name: 'Telegram', c: '#2AABEE', l: 'T', ending: ending('Telegram.*') },
+  {
+    keys: ['google-chrome', 'chromium', 'chrome'],
+    name: 'Chrome',
+    c: '#4285F4',
+    l: 'C',
+    ending: ending('Google Chrome|Chromium'),
+  },
+  { keys: ['msedge'], name: 'Edge', c: '#0078D7', l: 'E', ending: ending('.*Microsoft.*Edge') },
+  { keys: ['firefox', 'navigator'], name: 'Firefox', c: '#FF7139', l: 'F', ending: ending('Mozilla Firefox') },
+  {
+    keys: [
+      'gnome-terminal',
+      'org.gnome.terminal',
+      'kgx',
+      'org.gnome.console',
+      'kitty',
+      'alacritty',
+      'xterm',
+      'konsole',
+      'tilix',
+      'wezterm',
+      'ghostty',
+      'terminator',
+      'windowsterminal',
+      'powershell',
+      'conhost',
+      'mintty',
+    ],
+    name: 'Terminal',
+    c: '#3C4148',
+    l: '>',
+  },
+  { keys: ['winword'], name: 'Word', c: '#2B579A', l: 'W' },
+  { keys: ['scrcpy'], name: 'Phone', c: '#3DDC84', l: 'S' },
+  {
+    keys: ['code', 'vscodium'],
+    name: 'VS Code',
+    c: '#0078D4',
+    l: 'V',
+    ending: ending('Visual Studio Code|VSCodium'),
+  },
+  { keys: ['slack'], name: 'Slack', c: '#611F69', l: 'S', ending: ending('Slack') },
+  { keys: ['discord'], name: 'Discord', c: '#5865F2', l: 'D', ending: ending('Discord') },
+  { keys: ['obsidian'], name: 'Obsidian', c: '#7C3AED', l: 'O', ending: ending('Obsidian.*') },
+  { keys: ['thunderbird'], name: 'Thunderbird', c: '#0A84FF', l: 'T', ending: ending('Mozilla Thunderbird') },
+  { keys: ['libreoffice', 'soffice'], name: 'LibreOffice', c: '#18A303', l: 'L', ending: ending('LibreOffice.*') },
+  { keys: ['gedit', 'org.gnome.texteditor', 'gnome-text-editor'], name: 'Text Editor', c: '#E66100', l: 'T' },
+  { keys: ['nautilus', 'org.gnome.nautilus'], name: 'Files', c: '#4A86CF', l: 'F' },
+  { keys: ['whatsapp'], name: 'WhatsApp', c: '#25D366', l: 'W' },
+  { keys: ['zoom'], name: 'Zoom', c: '#2D8CFF', l: 'Z' },
+];
+
+/** Not the setting `terminalClasses`, which chooses the paste chord and may be changed by the person. */
+const PICK_TERMINALS = [
+  'gnome-terminal',
+  'konsole',
+  'xterm',
+  'alacritty',
+  'kitty',
+  'terminator',
+  'tilix',
+  'wezterm',
+  'foot',
+  'ghostty',
+  'xfce4-terminal',
+  'org.gnome.console',
+  'org.gnome.terminal',
+  'kgx',
+];
+
+export const knownApp = (cls: string): KnownApp | undefined => {
+  const key = cls.toLowerCase();
+  return PICK_APPS.find(({ keys }) => keys.some((part) => key.includes(part)));
+};
+
+export const isTerminalWindow = (cls: string): boolean => {
+  const key = cls.toLowerCase();
+  return PICK_TERMINALS.some((part) => key.includes(part));
+};
+
+export type WindowNames = ReturnType<typeof createWindowNames>;
+
+/** Names a program by its window class, program name or, on macOS, bundle id. */
+export function createWindowNames(platform: Pick<PlatformAdapter, 'id' | 'appInfo'>) {
+  const onMac = platform.id === 'darwin';
+  return {
+    appOfClass(cls: string): NamedApp | null {
+      const key = cls.toLowerCase();
+      if (!key) return null;
+      if (onMac) return macApp(key, platform.appInfo?.(key)?.name);
+      const known = knownApp(key);
+      if (known) return { name: known.name, c: known.c, l: known.l, cls: key };
+      return unknownApp(capitalised(afterLastDot(key)), key);
+    },
+    isTerminalClass: (cls: string): boolean => (onMac ? isMacTerminal(cls) : isTerminalWindow(cls)),
+    macBundlePath: (id: string): string => platform.appInfo?.(id)?.path ?? '',
+  };
+}
