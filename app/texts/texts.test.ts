@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { MURVO_UI_LANGUAGES } from '../shared/languages';
 import type { PluralForms } from '../shared/texts';
 import { MURVO_I18N } from './index';
 import { U2_STR } from './phrases';
@@ -26,6 +27,10 @@ function isLeftInEnglish(language: string, key: string, value: string): boolean 
   const script = SCRIPTS[language];
   return script ? !script.test(rest) : value === table('en')[key] && rest.trim().split(/[\s/]+/).length > 2;
 }
+
+it('has a table for every interface language', () => {
+  expect(Object.keys(MURVO_I18N)).toEqual(MURVO_UI_LANGUAGES.map(([code]) => code));
+});
 
 describe.each(Object.keys(MURVO_I18N))('texts in %s', (language) => {
   it('cover every key, with the placeholders of the English text', () => {
