@@ -7,7 +7,6 @@ import { belongingsOf, bring } from './transfer';
 
 const derive = promisify<string, Buffer, number, Buffer>(scrypt);
 
-const RENEW_AFTER_MS = 7 * 24 * 3_600_000;
 const RENEW_AGAIN_AFTER_MS = 60_000;
 /** Requests under way with the old token still get through. */
 const OLD_TOKEN_LIVES_MS = 3_600_000;
@@ -46,7 +45,7 @@ export interface GoogleReturn {
 
 export type Accounts = ReturnType<typeof createAccounts>;
 
-export function createAccounts(state: State, changed: () => void, mailbox: Mailbox) {
+export function createAccounts(state: State, changed: () => void, mailbox: Mailbox, renewAfterMs: number) {
   const codes = new Map<string, { hash: string; expiresAt: number; tries: number }>();
   const googleCodes = new Map<string, { email: string; challenge?: string }>();
   let renewNext = false;
@@ -175,7 +174,7 @@ export function createAccounts(state: State, changed: () => void, mailbox: Mailb
     if (!found) return undefined;
     const { account, entry } = found;
     const now = Date.now();
-    const due = now - entry.issuedAt > RENEW_AFTER_MS && now - (entry.renewedAt ?? 0) > RENEW_AGAIN_AFTER_MS;
+    const due = now - entry.issuedAt > renewAfterMs && now - (entry.renewedAt ?? 0) > RENEW_AGAIN_AFTER_MS;
     if (!due && !renewNext) return undefined;
     renewNext = false;
     entry.renewedAt = now;

@@ -2,12 +2,29 @@ import type { Hono } from 'hono';
 import type { Accounts } from './accounts';
 import type { Env } from './context';
 import type { Control, Script } from './control';
+import { type Fields, isRecord, optionalText, Refusal, textField } from './input';
 import type { Mailbox } from './mailbox';
+import { type Account, newId } from './state';
 
 interface Controlled {
   control: Control;
   accounts: Accounts;
   mailbox: Mailbox;
+}
+
+/** Brings every list of the account to its limit, so that one more is refused. */
+export function fillUp(account: Account) {
+  const fill = <T>(list: T[], limit: number, make: (at: number) => T) => {
+    while (list.length < limit) list.push(make(list.length + 1));
+  };
+  fill(account.dictionary, 200, (at) => `Word ${at}`);
+  fill(account.personas, 20, (at) => ({ id: newId(), name: `Person ${at}`, note: '' }));
+  fill(account.roles, 20, (at) => ({ id: newId(), name: `Role ${at}`, note: '', preset: '' }));
+}
+
+function readScript(value: unknown): Script {
+  if (!isRecord(value) || typeof value.path !== 'string') throw new Refusal(422, 'A script needs a path.');
+  return { ...value, path: value.path };
 }
 
 /** The control interface for another process on this computer. */
@@ -19,29 +36,41 @@ export function controlRoutes(app: Hono<Env>, { control, accounts, mailbox }: Co
     await next();
   });
 
-  app.post('/control/script', async (c) => {
-    const scripts: Script | Script[] = await c.req.json();
-    control.script(...[scripts].flat());
-    return c.json({ ok: true });
-  });
   app.get('/control/requests', (c) => {
     const path = c.req.query('path');
     return c.json({ requests: path ? control.find(path, c.req.query('method')) : control.requests });
   });
   app.get('/control/mails', (c) => c.json({ mails: mailbox.mails }));
-  app.post('/control/reset', (c) => {
-    control.reset();
+
+  function accountOf(fields: Fields) {
+    const account = accounts.byEmail(textField(fields, 'email'));
+    if (!account) throw new Refusal(404, 'This account is unknown.');
+    return account;
+  }
+
+  const actions: Record<string, (fields: Fields) => unknown> = {
+    reset: () => control.reset(),
+    'renew-next': () => accounts.renewNextAnswer(),
+    'expire-tokens': (fields) => accounts.expire(accountOf(fields)),
+    fill: (fields) => fillUp(accountOf(fields)),
+    'google-code': (fields) =>
+      accounts.googleCodes.set(textField(fields, 'code'), {
+        email: textField(fields, 'email'),
+        challenge: optionalText(fields, 'challenge'),
+      }),
+  };
+
+  app.post('/control/script', async (c) => {
+    const body: unknown = await c.req.json();
+    control.script(...(Array.isArray(body) ? body : [body]).map(readScript));
     return c.json({ ok: true });
   });
-  app.post('/control/expire-tokens', async (c) => {
-    const { email }: { email?: string } = await c.req.json();
-    const account = accounts.byEmail(email ?? '');
-    if (!account) return c.notFound();
-    accounts.expire(account);
-    return c.json({ ok: true });
-  });
-  app.post('/control/renew-next', (c) => {
-    accounts.renewNextAnswer();
-    return c.json({ ok: true });
-  });
+
+  for (const [name, act] of Object.entries(actions)) {
+    app.post(`/control/${name}`, async (c) => {
+      const body: unknown = await c.req.json().catch(() => ({}));
+      act(isRecord(body) ? body : {});
+      return c.json({ ok: true });
+    });
+  }
 }

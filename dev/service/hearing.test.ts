@@ -23,6 +23,22 @@ describe.skipIf(cannotHear())('hearing', () => {
     expect((await ask('POST', '/v1/dictate', { form: noise })).status).toBe(422);
   }, 30_000);
 
+  it('hears a call, says its words back, and does not pretend to translate', async () => {
+    const { ask } = await signedIn();
+    const piece = (fields: Record<string, string>) =>
+      ask('POST', '/v1/calls/cloud/piece', { form: recording(goForward(), { from: 'auto', ...fields }) });
+    expect((await piece({ to: 'fr' })).body).toMatchObject({ text: heard.final_text, lang: 'en', translation: '' });
+
+    const { bytes, headers } = await piece({ to: 'en', voice: '1', speed: '1.2' });
+    expect(headers.get('content-type')).toContain('x-murvo-piece');
+    const end = bytes.indexOf('\n');
+    const line = JSON.parse(bytes.subarray(0, end).toString());
+    expect(line).toMatchObject({ text: heard.final_text, voice: true, rate: 22_050, speed: 1.2 });
+    const seconds = (bytes.length - end - 1) / 2 / line.rate;
+    expect(seconds).toBeGreaterThan(0.8);
+    expect(seconds).toBeLessThan(4);
+  }, 30_000);
+
   it('hears a live take while it comes, a lost answer and an unsent end included', async () => {
     const { ask, service } = await signedIn();
     const whole = goForward();
@@ -45,5 +61,17 @@ describe.skipIf(cannotHear())('hearing', () => {
     finish.append('tail_seq', '2');
     expect((await ask('POST', `/v1/live/${id}/finish`, { form: finish })).body).toMatchObject(heard);
     expect((await ask('POST', `/v1/live/${id}/finish`, { form: finish })).status).toBe(404);
+  }, 30_000);
+});
+
+describe.skipIf(cannotHear())('speaking', () => {
+  it('keeps the voice message of a dictation', async () => {
+    const { ask } = await signedIn();
+    const { id } = (await ask('POST', '/v1/dictate', { form: recording(goForward()) })).body;
+    expect((await ask('GET', `/v1/voice/audio/${id}`)).status).toBe(404);
+    const said = await ask('POST', '/v1/voice/say', { json: { text: 'Hello.', language: 'en', history_id: id } });
+    expect(said.headers.get('content-type')).toBe('audio/mpeg');
+    expect((await ask('GET', `/v1/voice/audio/${id}`)).bytes).toEqual(said.bytes);
+    expect((await ask('POST', '/v1/voice/say', { json: { text: 'Hello.', language: '--path=/' } })).status).toBe(422);
   }, 30_000);
 });

@@ -36,7 +36,8 @@ const RECOGNISERS = [
 ];
 
 const DECODER = 'ffmpeg -v error -nostats -progress pipe:2 -i pipe:0 -f s16le -ac 1 -ar 16000 -flush_packets 1 pipe:1';
-const PATIENCE_MS = 120_000;
+/** Ten minutes of speech take about two to be heard, more on a busy computer. */
+const PATIENCE_MS = 10 * 60_000;
 
 const installed = (program: string) => spawnSync('sh', ['-c', 'command -v "$0"', program]).status === 0;
 
@@ -126,8 +127,8 @@ export function createEar(): Ear {
     open() {
       const pipeline = waiting ?? start();
       waiting = undefined;
-      // The next one loads its model while this one listens.
-      warm();
+      // Not sooner: loading a model would slow down the hearing.
+      void pipeline.closed.then(warm);
       return pipeline;
     },
     warm,

@@ -126,6 +126,12 @@ describe('control', () => {
     await call('POST', '/control/script', { json: { path: '/healthz', status: 500 } });
     expect((await call('GET', '/healthz')).status).toBe(500);
     expect((await call('GET', '/control/requests?path=/healthz')).body.requests).toHaveLength(1);
+    await call('POST', '/auth/signup', { json: ada });
+    await call('POST', '/control/fill', { json: { email: ada.email } });
+    const token = (await call('POST', '/auth/login', { json: ada })).body.access_token;
+    expect((await call('POST', '/v1/roles', { token, json: { name: 'One more', note: '' } })).status).toBe(422);
+    await call('POST', '/control/expire-tokens', { json: { email: ada.email } });
+    expect((await call('GET', '/v1/account', { token })).status).toBe(401);
     const page = { headers: { origin: 'http://example.org' } };
     expect((await call('GET', '/control/requests', page)).status).toBe(404);
   });

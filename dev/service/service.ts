@@ -37,6 +37,8 @@ export interface ServiceOptions {
   /** 0 lets the system choose. */
   port?: number;
   ear?: Ear;
+  /** How old a token gets before an answer brings its successor; Infinity for never. */
+  renewAfterMs?: number;
   /** Serves the control interface under /control/, for tests in another process. */
   controlOverHttp?: boolean;
   log?(line: string): void;
@@ -58,6 +60,11 @@ const ROUTES = [
   localRoutes,
   callsRoutes,
 ];
+
+const ACCOUNT_PAGE = `<!doctype html><html lang="en"><meta charset="utf-8"><title>Murvo</title>
+<body style="font: 18px/1.5 sans-serif; max-width: 32em; margin: 4em auto; padding: 0 1em">
+<h1>Murvo</h1><p>This small Murvo service runs on your own computer and has no account pages.
+Your name, your data and the deletion of your account are in the program’s settings.</p></body></html>`;
 
 const MEGABYTE = 1_000_000;
 
@@ -119,10 +126,10 @@ export interface RunningService {
 
 /** The Murvo service in small, for this computer alone. */
 export async function createService(options: ServiceOptions = {}): Promise<RunningService> {
-  const { dataFile, port = 8787, log = () => {} } = options;
+  const { dataFile, port = 8787, renewAfterMs = 7 * 24 * 3_600_000, log = () => {} } = options;
   const stateFile = openState(dataFile, log);
   const mailbox = createMailbox(dataFile && path.join(path.dirname(dataFile), 'mail.txt'));
-  const accounts = createAccounts(stateFile.state, stateFile.changed, mailbox);
+  const accounts = createAccounts(stateFile.state, stateFile.changed, mailbox, renewAfterMs);
   const control = createControl();
   const ear = options.ear ?? createEar();
   const app = new Hono<Env>();
@@ -162,6 +169,8 @@ export async function createService(options: ServiceOptions = {}): Promise<Runni
   });
 
   app.get('/healthz', (c) => c.json({ status: 'ok' }));
+  // The program opens this address in the browser.
+  app.get('/account', (c) => c.html(ACCOUNT_PAGE));
 
   app.use('/v1/*', async (c, next) => {
     const token = tokenOf(c);

@@ -8,8 +8,9 @@ const SPEECH = '/usr/share/pocketsphinx/test/data/goforward.raw';
 /** True, with a word on why, when this computer cannot make and hear the tests' speech. */
 export function cannotHear(): boolean {
   const found = (tool: string) => spawnSync('sh', ['-c', 'command -v "$0"', tool]).status === 0;
-  const ready = existsSync(SPEECH) && ['ffmpeg', 'pocketsphinx_continuous'].every(found);
-  if (!ready) console.warn('Skipped: hearing needs ffmpeg, pocketsphinx and pocketsphinx-testdata.');
+  const ready = existsSync(SPEECH) && ['ffmpeg', 'pocketsphinx_continuous', 'espeak-ng'].every(found);
+  if (!ready)
+    console.warn('Skipped: hearing and speaking need ffmpeg, pocketsphinx, pocketsphinx-testdata and espeak-ng.');
   return !ready;
 }
 
