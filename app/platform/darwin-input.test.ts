@@ -5,29 +5,35 @@ import { type Accessibility, bindAccessibility, bindKeyEvents, type KeyEvents, t
 
 const [COMMAND, SHIFT] = [0x100000, 0x20000];
 
-/** The system's side of posted keys: what reached the keyboard, and that each event was given back. */
+/** The system's side of posted keys: what reached the keyboard, and which events were not given back. */
 function macOs() {
   const posted: string[] = [];
-  const held: MacObject[] = [];
+  const held = new Map<MacObject, { line: string; flags: number; text: string }>();
+  let made = 0n;
   let fnDown = false;
+  const change = (event: MacObject, more: { flags?: number; text?: string }) =>
+    void Object.assign(held.get(event) ?? expect.fail('no such event'), more);
   const events: KeyEvents = {
     CGEventCreateKeyboardEvent(_, key, down) {
-      const event = { line: `${key}${down ? ' down' : ' up'}` };
-      held.push(event);
-      return event;
+      made += 1n;
+      held.set(made, { line: `${key} ${down ? 'down' : 'up'}`, flags: -1, text: '' });
+      return made;
     },
-    CGEventSetFlags: (event, flags) => Object.assign(event, { flags }),
+    CGEventSetFlags: (event, flags) => change(event, { flags }),
     CGEventKeyboardSetUnicodeString: (event, length, units) =>
-      Object.assign(event, { text: String.fromCharCode(...units.slice(0, length)) }),
+      change(event, { text: String.fromCharCode(...units.slice(0, length)) }),
     CGEventPost(tap, event) {
-      const { line, flags, text } = { text: '', flags: -1, line: '', ...event };
+      const { line, flags, text } = held.get(event) ?? expect.fail('no such event');
       posted.push([tap, line, flags, text].join(' ').trim());
     },
     CGEventSourceKeyState: (state, key) => state === 1 && key === 63 && fnDown,
-    CFRelease: (event) => void held.splice(held.indexOf(event), 1),
+    CFRelease: (event) => void held.delete(event),
   };
   const input = createDarwinInput({ platform: 'darwin', keyEvents: () => events });
-  return { input, events, posted, held, fn: (down: boolean) => (fnDown = down) };
+  const fn = (down: boolean) => {
+    fnDown = down;
+  };
+  return { input, events, posted, held, fn };
 }
 
 describe('keys', () => {
@@ -40,7 +46,7 @@ describe('keys', () => {
     const { input, posted, held } = macOs();
     expect(chord === 'undo' ? input.sendUndo() : input.sendChord(chord)).toEqual({ ok: true });
     expect(posted).toEqual([`0 ${key} down ${flags}`, `0 ${key} up ${flags}`]);
-    expect(held).toEqual([]);
+    expect(held.size).toBe(0);
   });
 
   it.each([
@@ -61,7 +67,7 @@ describe('keys', () => {
     const { input, events, held } = macOs();
     events.CGEventPost = () => expect.fail('refused');
     expect(input.sendChord('cmd+v')).toEqual({ ok: false, error: 'refused' });
-    expect(held).toEqual([]);
+    expect(held.size).toBe(0);
   });
 
   it('stays unavailable after one failed load, and on other systems', async () => {
@@ -106,12 +112,15 @@ describe('the fn key', () => {
 
 describe("a window's title", () => {
   function titles(change: Partial<Accessibility> = {}) {
-    const released: unknown[] = [];
+    const objects: string[] = [];
+    const released: string[] = [];
+    const make = (name: string) => BigInt(objects.push(name));
+    const nameOf = (object: MacObject) => objects[Number(object) - 1] ?? '';
     const native: Accessibility = {
       AXIsProcessTrusted: () => true,
-      AXUIElementCreateApplication: (pid) => ({ of: `app ${pid}` }),
+      AXUIElementCreateApplication: (pid) => make(`app ${pid}`),
       AXUIElementCopyAttributeValue(element, name, value) {
-        value[0] = { of: `${'of' in name && name.of} of ${'of' in element && element.of}` };
+        value[0] = make(`${nameOf(name)} of ${nameOf(element)}`);
         return 0;
       },
       CFGetTypeID: () => 7,
@@ -120,8 +129,8 @@ describe("a window's title", () => {
         Buffer.from(`Größe ${size} ${encoding.toString(16)}\0rest`).copy(buffer);
         return true;
       },
-      CFStringCreateWithCString: (_, text) => ({ of: text }),
-      CFRelease: (object) => void released.push('of' in object && object.of),
+      CFStringCreateWithCString: (_, text) => make(text),
+      CFRelease: (object) => void released.push(nameOf(object)),
       ...change,
     };
     const read = createDarwinInput({ platform: 'darwin', accessibility: () => native }).focusedWindowTitle;

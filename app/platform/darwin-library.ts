@@ -1,7 +1,7 @@
 import { bindFunctions, type OpenLibrary, type Prototypes } from './native';
 
-/** An object of the system's, to be given back with `CFRelease`. */
-export type MacObject = object;
+/** The address of one of the system's objects, to be given back with `CFRelease`. */
+export type MacObject = bigint;
 
 /** The calls that post keys and ask for their state, named as the system names them. */
 export interface KeyEvents {

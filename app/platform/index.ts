@@ -1,10 +1,12 @@
 import type { PlatformAdapter, PlatformContext } from './contract';
 import { createDarwinAdapter } from './darwin';
 import { createLinuxAdapter } from './linux';
+import { createWindowsAdapter } from './windows';
 
 const ADAPTERS: Partial<Record<NodeJS.Platform, (ctx: PlatformContext) => PlatformAdapter>> = {
   linux: createLinuxAdapter,
   darwin: createDarwinAdapter,
+  win32: createWindowsAdapter,
 };
 
 /** The one place that asks which operating system this is. */
