@@ -49,7 +49,7 @@ public:
         for (const QJsonValue &scheme : options["schemes"].toArray())
             profile.installUrlSchemeHandler(scheme.toString().toLatin1(), &schemes);
 
-        QObject::connect(&link, &Link::closed, qApp, &QApplication::quit);
+        QObject::connect(&link, &Link::closed, qApp, [] { leave(); });
         QObject::connect(&link, &Link::received, qApp,
                          [this](const QByteArray &json, const QByteArray &bytes) { receive(json, bytes); });
         link.send(QJsonObject{{"t", "ready"},
@@ -60,9 +60,16 @@ public:
                               {"asks", startAnswering(link)}});
     }
 
-    ~Host() { qDeleteAll(windows); }
+    ~Host() {
+        qDeleteAll(windows);
+        // A page that outlives its profile keeps the process from ending.
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
 
 private:
+    /// The gentler quit() asks every window first, and ours never close by themselves.
+    static void leave() { QCoreApplication::exit(0); }
+
     void receive(const QByteArray &json, const QByteArray &bytes) {
         // A message to a page is "P", the window's number, a blank and a text for the page alone.
         if (json.startsWith('P')) {
@@ -90,7 +97,7 @@ private:
         } else if (operation == "destroy") {
             if (Window *window = windows.take(id)) window->deleteLater();
         } else if (operation == "quit") {
-            qApp->quit();
+            leave();
         } else if (Window *window = windows.value(id); !window || !window->run(operation, request)) {
             desktop.run(operation, request, bytes);
         }

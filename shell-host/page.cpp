@@ -2,6 +2,7 @@
 
 #include <QtCore/QJsonObject>
 #include <QtWebEngineCore/QWebEngineNewWindowRequest>
+#include <QtWebEngineCore/QWebEngineScript>
 
 #include "link.h"
 
@@ -15,14 +16,31 @@ void Bridge::deliver(const QByteArray &text, const QByteArray &bytes) {
     emit messageReady(QString::fromUtf8(text), QString::fromLatin1(bytes.mid(sent).toBase64()));
 }
 
-void Bridge::part(const QString &base64) { parts += QByteArray::fromBase64(base64.toLatin1()); }
+void Bridge::reset() { letters.clear(); }
 
 void Bridge::post(const QString &text, const QString &base64) {
-    if (!base64.isEmpty()) part(base64);
-    // The text is passed on as it is, not parsed here.
-    link.send("{\"t\":\"message\",\"window\":" + QByteArray::number(window) + ",\"message\":" + text.toUtf8() + "}",
-              parts);
-    parts.clear();
+    letters.enqueue(std::make_shared<Letter>(Letter{text.toUtf8(), QByteArray::fromBase64(base64.toLatin1()), true}));
+    sendComplete();
+}
+
+void Bridge::postLarge(const QString &text, int key) {
+    const auto letter = std::make_shared<Letter>(Letter{text.toUtf8(), {}, false});
+    letters.enqueue(letter);
+    page->runJavaScript(QString("takeBytes(%1)").arg(key), QWebEngineScript::ApplicationWorld,
+                        [this, letter](const QVariant &bytes) {
+                            letter->bytes = bytes.toByteArray();
+                            letter->complete = true;
+                            sendComplete();
+                        });
+}
+
+void Bridge::sendComplete() {
+    while (!letters.isEmpty() && letters.head()->complete) {
+        const auto letter = letters.dequeue();
+        // The text is passed on as it is, not parsed here.
+        link.send("{\"t\":\"message\",\"window\":" + QByteArray::number(window) + ",\"message\":" + letter->text + "}",
+                  letter->bytes);
+    }
 }
 
 Page::Page(int window, const QUrl &own, bool microphone, Link &link, QWebEngineProfile *profile, QObject *parent)

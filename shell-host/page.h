@@ -1,7 +1,9 @@
 #pragma once
 
+#include <QtCore/QQueue>
 #include <QtWebEngineCore/QWebEnginePage>
 #include <functional>
+#include <memory>
 
 class Link;
 
@@ -9,12 +11,12 @@ class Link;
 class Bridge : public QObject {
     Q_OBJECT
 public:
-    Bridge(int window, Link &link, QObject *parent) : QObject(parent), window(window), link(link) {}
+    Bridge(int window, Link &link, QWebEnginePage *page) : QObject(page), window(window), link(link), page(page) {}
 
     /// To the page's script.
     void deliver(const QByteArray &text, const QByteArray &bytes);
     /// A new page starts without what the last one left half sent.
-    void reset() { parts.clear(); }
+    void reset();
     std::function<void(int edges)> onDrag;
 
 signals:
@@ -22,14 +24,24 @@ signals:
     void messageReady(const QString &text, const QString &base64);
 
 public slots:
-    void part(const QString &base64);
     void post(const QString &text, const QString &base64);
+    /// The bytes are still in the page, under this key.
+    void postLarge(const QString &text, int key);
     void drag(int edges) { onDrag(edges); }
 
 private:
+    struct Letter {
+        QByteArray text;
+        QByteArray bytes;
+        bool complete;
+    };
+    void sendComplete();
+
     const int window;
     Link &link;
-    QByteArray parts;
+    QWebEnginePage *const page;
+    /// In the page's order. A large letter holds up what comes behind it.
+    QQueue<std::shared_ptr<Letter>> letters;
 };
 
 class Page : public QWebEnginePage {

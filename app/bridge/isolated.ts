@@ -12,8 +12,8 @@ const SIGNAL = 1;
 const CALL = 6;
 const SUBSCRIBE = 7;
 
-/** Bytes cross as text. A long recording goes in parts, with the page's own work in between. */
-const PART = 768 * 1024;
+/** The channel carries text only. More bytes than this are fetched by the host, which takes a moment but no encoding. */
+const LARGE = 32 * 1024;
 
 const channel = qt.webChannelTransport;
 let calls = 0;
@@ -50,40 +50,25 @@ function join(parts: Uint8Array[]): Uint8Array | null {
   return all;
 }
 
-/** To the program, strictly in the order of arrival: what comes behind a long message waits for it. */
-function createOutbox(): (letter: Letter) => void {
-  const letters: Letter[] = [];
-  const pause = new MessageChannel();
-  let sent = 0;
-  let busy = false;
-
-  function work(): void {
-    busy = false;
-    for (let next = letters[0]; next; next = letters[0]) {
-      const [text, bytes] = next;
-      if (bytes && bytes.length - sent > PART) {
-        call('part', toBase64(bytes.subarray(sent, sent + PART)));
-        sent += PART;
-        busy = true;
-        pause.port2.postMessage(null);
-        return;
-      }
-      call('post', text, bytes ? toBase64(bytes.subarray(sent)) : '');
-      sent = 0;
-      letters.shift();
-    }
-  }
-  pause.port1.onmessage = work;
-
-  return (letter) => {
-    letters.push(letter);
-    if (!busy) work();
-  };
-}
+const kept = new Map<number, ArrayBuffer>();
+// The host runs this in the isolated world. It keeps the messages behind this one waiting.
+Object.defineProperty(globalThis, 'takeBytes', {
+  value(key: number) {
+    const bytes = kept.get(key);
+    kept.delete(key);
+    return bytes;
+  },
+});
 
 const { port1: port, port2: offered } = new MessageChannel();
-const post = createOutbox();
-port.onmessage = ({ data }: MessageEvent<Letter>) => post(data);
+port.onmessage = ({ data: [text, bytes] }: MessageEvent<Letter>) => {
+  if (!bytes || bytes.length < LARGE) {
+    call('post', text, bytes ? toBase64(bytes) : '');
+    return;
+  }
+  kept.set(calls, bytes.buffer as ArrayBuffer);
+  call('postLarge', text, calls);
+};
 
 let parts: Uint8Array[] = [];
 channel.onmessage = ({ data }) => {

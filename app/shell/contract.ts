@@ -115,7 +115,7 @@ export interface WindowOptions {
   height: number;
   minWidth?: number;
   minHeight?: number;
-  /** Without a place the window manager chooses one. */
+  /** Without a place: the middle of the primary display. */
   x?: number;
   y?: number;
   transparent: boolean;

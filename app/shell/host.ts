@@ -121,6 +121,10 @@ export function createHost({ program, settings, logger }: HostOptions): Host {
   }
 
   function start(): void {
+    if (process.platform === 'linux' && !process.env.DISPLAY) {
+      neverReady(new Error('there is no display: DISPLAY is not set'));
+      return;
+    }
     const begun = Date.now();
     const made = spawn(program, [JSON.stringify(settings)], {
       // The window class, as the desktop's entry names it.

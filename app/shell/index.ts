@@ -125,7 +125,7 @@ export function createShell({ version, logger, program }: ShellOptions): Shell {
         host,
         logger,
         pageOf,
-        guessBounds({ x, y, width, height }) {
+        place({ x, y, width, height }) {
           const { workArea } = displays.primary();
           const across = workArea.x + Math.round((workArea.width - width) / 2);
           const down = workArea.y + Math.round((workArea.height - height) / 2);

@@ -10,8 +10,8 @@ export interface WindowPorts {
   logger: Pick<Logger, 'warn'>;
   /** What the host needs beside the options: the page's address and the texts of its scripts. */
   pageOf(options: WindowOptions): { url: string; isolatedScript: string; pageScript: string };
-  /** Where a window without a place is taken to be until the host tells. */
-  guessBounds(options: WindowOptions): Rectangle;
+  /** Where a new window goes. */
+  place(options: WindowOptions): Rectangle;
   gone(window: ManagedWindow): void;
 }
 
@@ -61,7 +61,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
   const { host, logger } = ports;
   const events = createEmitter<WindowEvents>((error) => logger.warn(`a window's listener failed: ${String(error)}`));
   const state = createWindowState({
-    ...ports.guessBounds(options),
+    ...ports.place(options),
     visible: false,
     minimised: false,
     maximised: false,
@@ -71,7 +71,6 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
   });
   /** The last wish of each kind, for a host that takes over. */
   const lasting = new Map<string, object>();
-  let placed = options.x !== undefined;
   let destroyed = false;
   let loading = true;
   let pageGone = false;
@@ -91,11 +90,10 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     send(operation, details, changes);
   }
 
-  function create(bounds: Partial<Rectangle>): void {
-    const { kind, title, minWidth, minHeight, width, height, transparent, ground } = options;
-    const place = { width, height, ...bounds };
+  function create(): void {
+    const { kind, title, minWidth, minHeight, transparent, ground } = options;
     const looks = { title, minWidth, minHeight, transparent, ground, overlay: kind === 'overlay' };
-    host.send({ do: 'create', window: id, options: { ...looks, ...place, ...ports.pageOf(options) } });
+    host.send({ do: 'create', window: id, options: { ...looks, ...self.bounds(), ...ports.pageOf(options) } });
   }
 
   function toPage(message: object, payload: unknown): void {
@@ -117,7 +115,6 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
   function take(told: Told): void {
     const now = stateFrom(told);
     const before = state.tell(now, Number(told.seq));
-    if (now.visible) placed = true;
     for (const [name, on, off] of CHANGES) {
       if (now[name] !== before[name]) events.emit(now[name] ? on : off, undefined);
     }
@@ -203,7 +200,6 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     moveToTop: () => send('moveToTop'),
 
     setBounds(bounds) {
-      if (bounds.x !== undefined || bounds.y !== undefined) placed = true;
       send('setBounds', { bounds }, bounds);
     },
     setShape: (region) => sendLasting('setShape', { region }),
@@ -246,11 +242,10 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
       if (!pageGone) died({ reason: 'host-died', code: 0 });
     },
     rebuild() {
-      const { x, y, width, height } = self.bounds();
       const was = { visible: self.isVisible(), minimised: self.isMinimised(), maximised: self.isMaximised() };
       comeBack = was.visible && !was.minimised ? (self.isFocused() ? 'show' : 'showInactive') : null;
       loading = true;
-      create(placed ? { x, y, width, height } : { width, height });
+      create();
       for (const [operation, details] of lasting) send(operation, details);
       if (was.minimised) send('minimise');
       if (was.maximised) send('maximise');
@@ -259,6 +254,6 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     },
   };
 
-  create(options.x === undefined ? {} : { x: options.x, y: options.y });
+  create();
   return self;
 }
