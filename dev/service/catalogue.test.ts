@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { addSamples } from './data/samples';
 import type { Ear } from './hearing';
 import { ada, type Call, endServicesAfterEach, recording, signedIn, startService } from './testing';
 
@@ -282,6 +283,22 @@ describe('every request of the catalogue', () => {
     expect((await bring(file)).body).toMatchObject({ history_imported: 0, dictionary_terms_added: 0 });
     expect((await ask('DELETE', '/v1/account')).status).toBe(204);
     expect((await ask('GET', '/v1/account')).status).toBe(401);
+  });
+});
+
+describe('the samples', () => {
+  it('give every figure something to show', async () => {
+    const { service, ask } = await start();
+    const account = service.accounts.byEmail(ada.email);
+    if (account) addSamples(account);
+    expect((await ask('GET', '/v1/communication-portrait')).body).toMatchObject({
+      ready: true,
+      notes: [expect.anything()],
+    });
+    const { items } = (await ask('GET', '/v1/history')).body;
+    expect(items.map((item: { final_text: string }) => item.final_text)).toContain(
+      'We could get the refund this week.',
+    );
   });
 });
 

@@ -2,6 +2,7 @@ import type { Hono } from 'hono';
 import type { Accounts } from './accounts';
 import type { Env } from './context';
 import type { Control, Script } from './control';
+import { addSamples } from './data/samples';
 import { type Fields, isRecord, optionalText, Refusal, textField } from './input';
 import type { Mailbox } from './mailbox';
 import { type Account, newId } from './state';
@@ -53,6 +54,7 @@ export function controlRoutes(app: Hono<Env>, { control, accounts, mailbox }: Co
     'renew-next': () => accounts.renewNextAnswer(),
     'expire-tokens': (fields) => accounts.expire(accountOf(fields)),
     fill: (fields) => fillUp(accountOf(fields)),
+    samples: (fields) => addSamples(accountOf(fields)),
     'google-code': (fields) =>
       accounts.googleCodes.set(textField(fields, 'code'), {
         email: textField(fields, 'email'),

@@ -44,6 +44,12 @@ const CONTRACTIONS: [string, string][] = [
   ['let us', "let's"],
 ];
 
+/** Without those that are words of their own as well: march, may. */
+const NAMES =
+  'Monday Tuesday Wednesday Thursday Friday Saturday Sunday January February April June July August September October November December'.split(
+    ' ',
+  );
+
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
 /** Replaces whole words and phrases, the longest first. */
@@ -60,6 +66,9 @@ const drop = (text: string, words: string[]) =>
     text,
     words.map((word) => [word, '']),
   );
+
+/** To spell each word as it stands in the list. */
+const pairsOf = (words: string[]): [string, string][] => words.map((word) => [word, word]);
 
 const TONES: Record<string, (text: string) => string> = {
   formal: (text) =>
@@ -114,13 +123,10 @@ export const looksEnglish = (text: string) => /\b(the|and|you|this|that|with|are
 /** What was heard, a line a stretch of speech, as sentences. */
 export const punctuate = (lines: string[]) => tidy(lines.map(sentence).filter(Boolean).join(' '));
 
-export function write(text: string, manner: Manner): string {
+export function write(heard: string, manner: Manner): string {
+  const text = manner.english ? swap(heard, pairsOf(NAMES)) : heard;
   if (manner.tone === 'verbatim') return tidy(text);
   const clean = manner.english ? drop(text, FILLERS) : text;
   const shaped = (manner.english && TONES[toneOf(manner)]?.(clean)) || clean;
-  const spelled = swap(
-    drop(shaped, manner.banned),
-    manner.dictionary.map((term) => [term, term]),
-  );
-  return tidy(spelled);
+  return tidy(swap(drop(shaped, manner.banned), pairsOf(manner.dictionary)));
 }
