@@ -89,12 +89,10 @@ describe('on macOS', () => {
 
   it('does not wait for a slow search', async () => {
     let answer = () => {};
-    const { icons } = mac(
-      (cmd, args) =>
-        new Promise((resolve) => {
-          answer = () => resolve(spotlight(cmd, args));
-        }),
-    );
+    const slow = new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    const { icons } = mac((cmd, args) => slow.then(() => spotlight(cmd, args)));
     await icons.warmMac(['com.microsoft.word'], { timeoutMs: 20 });
     expect(icons.iconFor('com.microsoft.word')).toBeNull();
     answer();

@@ -3,7 +3,9 @@ import koffi from 'koffi';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { createClipboardCarrier } from '../../app/insertion/clipboard';
 import { createTextInsertion } from '../../app/insertion/insert';
+import { createWindowPicker } from '../../app/insertion/window-picker';
 import { create } from '../../app/platform';
+import { createAppIcons } from '../../app/platform/app-icons';
 import { run } from '../../app/platform/run';
 import { createX11Input } from '../../app/platform/x11-input';
 
@@ -60,7 +62,16 @@ function program() {
     heldRecording: () => null,
   });
   const insertion = createTextInsertion({ platform, clipboard, settings, processingStartedAt: () => 0 });
-  return { platform, x11Input, insertion };
+  const picker = createWindowPicker({
+    platform,
+    clipboard,
+    icons: createAppIcons(),
+    macBundlePath: () => '',
+    logger: { warn() {} },
+    ownProcesses: () => [process.pid],
+    hideMainWindow() {},
+  });
+  return { platform, x11Input, insertion, picker };
 }
 
 const endAll = () => {
@@ -93,6 +104,23 @@ describe('on an X11 desktop', () => {
     await vi.waitFor(async () => expect(await pasted()).toBe('the person’s own'), 5000);
     x11Input.sendChord('Return');
     expect(await answer).toBe('Ça va, naïve Ωmega — да!\n');
+  });
+
+  it('a text arrives in a chosen window behind the others', async () => {
+    const { platform, x11Input, picker } = program();
+    const entries = [];
+    for (const title of ['First', 'Second']) {
+      entries.push(start('zenity', ['--entry', '--title', title], 'pipe'));
+      await vi.waitFor(async () => expect(await platform.focusedWindowTitle()).toBe(title), 10_000);
+    }
+    const rows = await picker.listOpenWindows();
+    expect(rows.map(({ title }) => title)).toEqual(['Second', 'First']);
+    expect(await picker.insertIntoWindow(rows[1]?.wid ?? '', 'over here')).toMatchObject({ ok: true, title: 'First' });
+    await vi.waitFor(async () => expect(await pasted()).not.toBe('over here'), 5000);
+    x11Input.sendChord('Return');
+    const [first, second] = entries;
+    expect(first && (await outputOf(first))).toBe('over here\n');
+    second?.kill();
   });
 
   it('names the terminal and its chord', async () => {

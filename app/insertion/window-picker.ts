@@ -1,0 +1,199 @@
+import { PASTE_DELAY_MS } from '../core/constants';
+import type { Logger } from '../core/logger';
+import { pause } from '../core/pause';
+import type { AppIcons } from '../platform/app-icons';
+import type { InputResult, PlatformAdapter, RunningApp } from '../platform/contract';
+import {
+  afterLastDot,
+  capitalised,
+  commandApp,
+  isMacTerminal,
+  macApp,
+  type NamedApp,
+  terminalApp,
+  unknownApp,
+} from '../platform/known-apps';
+import type { ClipboardCarrier, Delivery } from './clipboard';
+import { isTerminalWindow, knownApp } from './window-names';
+
+/** Docks, desktops and this program's own windows. */
+const PICK_SKIP = ['gjs', 'gnome-shell', 'plank', 'xfdesktop', 'nautilus-desktop', 'conky', 'desktop_window', 'murvo'];
+const COMMAND_TIMEOUT_MS = 4000;
+const FOCUS_CHECKS = 20;
+const FOCUS_PAUSE_MS = 50;
+const PANE_ACTIVE_S = 10;
+const ICONS_WAIT_MS = 1200;
+/** Marks of writing direction that programs put round the names in their titles. */
+const DIRECTION_MARKS = /[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
+
+export interface PickerRow {
+  /** The window's id, or on macOS the application's serial number. */
+  wid: string;
+  bundle?: string;
+  app: string;
+  color: string;
+  letter: string;
+  title: string;
+  terminal: boolean;
+  icon?: string;
+}
+
+export interface InsertIntoReply {
+  ok: boolean;
+  error: string;
+  app?: string;
+  title?: string;
+  ms?: number;
+}
+
+export interface WindowPickerPorts {
+  platform: Pick<
+    PlatformAdapter,
+    'run' | 'sendChord' | 'tmuxActiveCommand' | 'tmuxClientCommands' | 'listApps' | 'activateApp'
+  >;
+  clipboard: ClipboardCarrier;
+  icons: AppIcons;
+  macBundlePath(id: string): string;
+  logger: Pick<Logger, 'warn'>;
+  /** The processes whose windows are ours. */
+  ownProcesses(): readonly number[];
+  /** macOS: the main window would stay in front of the chosen application. */
+  hideMainWindow(): void;
+}
+
+export type WindowPicker = ReturnType<typeof createWindowPicker>;
+
+/** The window that a text of the main window is to go into: the list to choose from, and the way there. */
+export function createWindowPicker(ports: WindowPickerPorts) {
+  const { platform, clipboard, icons, logger } = ports;
+
+  async function output(cmd: string, args: string[], timeoutMs = COMMAND_TIMEOUT_MS): Promise<string> {
+    const { ok, stdout } = await platform.run(cmd, args, { timeoutMs, maxBytes: 1024 * 1024 });
+    return ok ? stdout : '';
+  }
+
+  /** A terminal cannot be matched to its multiplexer pane; when all panes run the same agent it need not be. */
+  async function sharedAgent(): Promise<NamedApp | null> {
+    const commands = (await platform.tmuxClientCommands?.().catch(() => [])) ?? [];
+    const agents = new Set(commands.map(commandApp));
+    const [agent = null] = agents;
+    return agents.size === 1 ? agent : null;
+  }
+
+  function windowRow(line: string, agentInPanes: NamedApp | null): PickerRow | null {
+    const fields = line.trim().split(/\s+/);
+    const [wid = '', , pid, cls = ''] = fields;
+    if (fields.length < 4) return null;
+    const key = cls.toLowerCase();
+    if (PICK_SKIP.some((part) => key.includes(part)) || ports.ownProcesses().includes(Number(pid))) return null;
+
+    const title = fields.slice(5).join(' ').replace(DIRECTION_MARKS, '');
+    const terminal = isTerminalWindow(key);
+    const agent = terminal ? (terminalApp(title) ?? agentInPanes) : null;
+    const known = knownApp(key);
+    const app = agent ?? known ?? unknownApp(capitalised(afterLastDot(cls)) || 'Window', key);
+    return {
+      wid,
+      app: app.name,
+      color: app.c,
+      letter: app.l,
+      title: (known?.ending ? title.replace(known.ending, '') : title).trim(),
+      terminal,
+      icon: icons.iconFor(agent?.cls ?? key) ?? undefined,
+    };
+  }
+
+  /** X11: topmost first. */
+  async function listOpenWindows(): Promise<PickerRow[]> {
+    const [clients, agent, stacking] = await Promise.all([
+      output('wmctrl', ['-lpx']),
+      sharedAgent(),
+      output('xprop', ['-root', '_NET_CLIENT_LIST_STACKING']),
+    ]);
+    // Some tools pad the ids with zeros, so they are compared as numbers.
+    const order = (stacking.match(/0x[0-9a-f]+/gi) ?? []).map(Number);
+    const depth = ({ wid }: PickerRow) => order.indexOf(Number(wid));
+    return clients
+      .split('\n')
+      .map((line) => windowRow(line, agent))
+      .filter((row) => row !== null)
+      .sort((a, b) => depth(b) - depth(a));
+  }
+
+  async function listMacApps(): Promise<PickerRow[]> {
+    const apps = (await platform.listApps?.()) ?? [];
+    const bundles = apps.map(({ id }) => id);
+    const [agent] = await Promise.all([
+      sharedAgent(),
+      icons.warmMac(bundles, { bundlePath: ports.macBundlePath, timeoutMs: ICONS_WAIT_MS }),
+    ]);
+    return apps.map((app) => macRow(app, agent));
+  }
+
+  function macRow({ id, name, asn }: RunningApp, agentInPanes: NamedApp | null): PickerRow {
+    const terminal = isMacTerminal(id);
+    const agent = terminal ? agentInPanes : null;
+    const app = agent ?? macApp(id, name) ?? unknownApp(name, id);
+    const icon = icons.iconFor(agent?.cls ?? id) ?? undefined;
+    return { wid: asn, bundle: id, app: app.name, color: app.c, letter: app.l, title: '', terminal, icon };
+  }
+
+  async function waitForFocus(wid: string): Promise<void> {
+    for (let check = 0; check < FOCUS_CHECKS; check++) {
+      const focused = await output('xdotool', ['getactivewindow'], 1000);
+      if (focused.trim() && Number(focused) === Number(wid)) return;
+      await pause(FOCUS_PAUSE_MS);
+    }
+  }
+
+  async function insertInto(
+    rows: Promise<PickerRow[]>,
+    wid: string,
+    text: string,
+    { where, deliver }: { where: string; deliver(row: PickerRow): Delivery },
+  ): Promise<InsertIntoReply> {
+    const started = Date.now();
+    const row = (await rows).find((each) => each.wid.toLowerCase() === wid.toLowerCase());
+    if (!row) return { ok: false, error: 'the window is gone' };
+    const { ok, method, error } = await clipboard.carry(text, deliver(row));
+    if (!ok && method === 'unreached') return { ok, error: error ?? '' };
+    if (!ok) logger.warn(`${where} failed (${method}): ${error || 'unknown'}`);
+
+    const command =
+      ok && row.terminal ? await platform.tmuxActiveCommand?.(PANE_ACTIVE_S).catch(() => null) : undefined;
+    const app = (command && commandApp(command)?.name) || row.app;
+    return { ok, app, title: row.title, ms: Date.now() - started, error: ok ? '' : error || 'paste failed' };
+  }
+
+  return {
+    listOpenWindows,
+    listMacApps,
+
+    insertIntoWindow: (wid: string, text: string): Promise<InsertIntoReply> =>
+      insertInto(listOpenWindows(), wid, text, {
+        where: 'insert-into',
+        deliver: (row) => ({
+          async prepare() {
+            await output('wmctrl', ['-i', '-a', row.wid]);
+            await waitForFocus(row.wid);
+            await pause(PASTE_DELAY_MS);
+          },
+          sendKeys: () => platform.sendChord(row.terminal ? 'ctrl+shift+v' : 'ctrl+v'),
+        }),
+      }),
+
+    insertIntoMacApp: (asn: string, text: string): Promise<InsertIntoReply> =>
+      insertInto(listMacApps(), asn, text, {
+        where: 'insert-into (mac)',
+        deliver: (row) => ({
+          async sendKeys(): Promise<InputResult> {
+            ports.hideMainWindow();
+            const isInFront = await platform.activateApp?.(row.wid, row.bundle ?? '');
+            if (!isInFront) return { ok: false, method: 'unreached', error: 'could not bring the app forward' };
+            await pause(PASTE_DELAY_MS);
+            return platform.sendChord('cmd+v');
+          },
+        }),
+      }),
+  };
+}
