@@ -66,8 +66,6 @@ function createParts(select: HTMLSelectElement) {
   select.before(wrap);
   wrap.append(select, button);
   select.classList.add('msel-native');
-  select.tabIndex = -1;
-  select.setAttribute('aria-hidden', 'true');
   document.body.append(panel);
   return { wrap, button, value, panel, filter, list };
 }
@@ -168,8 +166,11 @@ function build(select: HTMLSelectElement): void {
     event.preventDefault();
     openPanel();
   });
-  select.addEventListener('focus', () => button.focus());
+  // A click on its label arrives here.
+  select.addEventListener('click', () => button.focus());
   select.addEventListener('msel:refresh', syncButton);
   filter.addEventListener('input', () => options.render(filter.value));
+  // Typing in the filter box changes nothing that the page may hear of.
+  filter.addEventListener('change', (event) => event.stopPropagation());
   syncButton();
 }
