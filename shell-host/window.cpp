@@ -133,10 +133,11 @@ void Window::appear(const QJsonObject &request) {
 }
 
 void Window::appearInactive(const QJsonObject &) {
-    const bool activates = !testAttribute(Qt::WA_ShowWithoutActivating);
-    setAttribute(Qt::WA_ShowWithoutActivating);
+    // Qt reads it only while it makes a window's native half, unless it is told here.
+    createWinId();
+    windowHandle()->setProperty("_q_showWithoutActivating", true);
     show();
-    setAttribute(Qt::WA_ShowWithoutActivating, !activates);
+    windowHandle()->setProperty("_q_showWithoutActivating", overlay);
     if (overlay) raise();
 }
 

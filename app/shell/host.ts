@@ -61,6 +61,8 @@ function environment(): NodeJS.ProcessEnv {
     // Without a graphics card the other way costs three times the processor, and a bad driver would take the host down.
     QT_QUICK_BACKEND: 'software',
     QT_RELY_ON_NET_WORKAREA_ATOM: '1',
+    // Thirty lines about graphics at each start would bury the last words of a host that dies.
+    QT_LOGGING_RULES: 'qt.webenginecontext.info=false',
     ...process.env,
     // A Wayland client can neither place nor raise its windows.
     ...(process.platform === 'linux' ? { QT_QPA_PLATFORM: 'xcb' } : {}),
