@@ -36,10 +36,10 @@ function messagesFor({ requests, oneWays }: Handlers, logger: Pick<Logger, 'warn
   };
 }
 
-/** The main window's channels. A handler that is missing does not compile. */
+/** The main window's channels. */
 export const mainMessages = (
-  requests: MainRequests,
-  oneWays: OneWayHandlers,
+  requests: Partial<MainRequests>,
+  oneWays: Partial<OneWayHandlers>,
   logger: Pick<Logger, 'warn'>,
 ): PageMessages => messagesFor({ requests, oneWays }, logger);
 

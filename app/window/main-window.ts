@@ -150,22 +150,37 @@ export function createMainWindow(ports: MainWindowPorts) {
     if (made?.isPageGone() && !made.isLoading()) made.reload();
   }
 
+  function show(): void {
+    revive();
+    if (!window()) create();
+    const made = window();
+    if (!made) return;
+    showWhenReady = true;
+    if (!readyToShow) return;
+    made.show();
+    made.focus();
+  }
+
   return {
     window,
     send,
     create,
     revive,
+    show,
     transparent,
 
-    show(): void {
-      revive();
-      if (!window()) create();
+    /** At one of its sections, also when its page has to be loaded first. */
+    openTab(tab: string): void {
+      show();
       const made = window();
-      if (!made) return;
-      showWhenReady = true;
-      if (!readyToShow) return;
-      made.show();
-      made.focus();
+      if (!made?.isLoading()) {
+        send('open-tab', { tab });
+        return;
+      }
+      const stop = made.on('page-loaded', () => {
+        stop();
+        send('open-tab', { tab });
+      });
     },
 
     /** A page that can take a recording command now. */

@@ -31,7 +31,9 @@ async function bundles() {
     sourcemap: 'linked',
     // Native modules load their own binaries from beside themselves.
     external: ['koffi', 'uiohook-napi', '@napi-rs/keyring'],
-    banner: { js: "import { createRequire } from 'node:module'; const require = createRequire(import.meta.url);" },
+    banner: {
+      js: "import { createRequire as bundleRequire } from 'node:module'; const require = bundleRequire(import.meta.url);",
+    },
   };
   const page = { bundle: true, platform: 'browser', target: 'chrome102', format: 'iife', define, sourcemap: 'inline' };
   const byName = (files) =>

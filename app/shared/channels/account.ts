@@ -1,4 +1,4 @@
-import type { SignInReply, StateSnapshot } from '../account';
+import type { AccountInfo, SignInReply, StateSnapshot } from '../account';
 import type { ModelFamilies, NamedChoice } from '../records';
 import { answers, type BodyReply, type Reply, request } from './define';
 
@@ -14,7 +14,7 @@ export const accountMethods = {
     answers<SignInReply & { changed?: boolean }>(),
   ),
   logout: request('logout', () => undefined, answers<Reply>()),
-  refreshAccount: request('refresh-account', () => undefined, answers<Reply>()),
+  refreshAccount: request('refresh-account', () => undefined, answers<{ ok: true; account: AccountInfo | null }>()),
   saveProfileName: request('save-profile-name', (name: string) => ({ name }), answers<Reply>()),
   openAccount: request('open-account', () => undefined, answers<Reply>()),
   getModels: request('get-models', () => undefined, answers<BodyReply<ModelFamilies, ModelFamilies>>()),
