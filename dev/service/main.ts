@@ -10,6 +10,10 @@ const service = await createService({
   port: Number(process.env.MURVO_SERVICE_PORT || 8787),
   controlOverHttp: process.env.MURVO_SERVICE_CONTROL === '1',
   log: (line) => console.error(line),
+}).catch((error: unknown) => {
+  const taken = error instanceof Error && 'code' in error && error.code === 'EADDRINUSE';
+  console.error(`The small Murvo service cannot start: ${taken ? 'its port is taken' : String(error)}.`);
+  process.exit(1);
 });
 service.warm();
 console.log(
