@@ -1,5 +1,8 @@
 import type { PhraseTables } from '../../shared/texts';
+import de from './de.json';
 import en from './en.json';
+import es from './es.json';
+import fr from './fr.json';
 
 /** Texts keyed by their Russian phrase, which is also what a Russian window shows. */
-export const U2_STR: PhraseTables = { en };
+export const U2_STR: PhraseTables = { en, es, fr, de };
