@@ -57,10 +57,11 @@ void Stream::add(const QByteArray &piece) {
     emit readyRead();
 }
 
-void Stream::finish() {
+void Stream::finish(bool isBroken) {
     {
         QMutexLocker locked(&lock);
         ended = true;
+        broken = isBroken;
     }
     emit readyRead();
 }
@@ -72,7 +73,7 @@ qint64 Stream::bytesAvailable() const {
 
 bool Stream::atEnd() const {
     QMutexLocker locked(&lock);
-    return ended && taken >= waiting.size();
+    return ended && !broken && taken >= waiting.size();
 }
 
 qint64 Stream::readData(char *to, qint64 most) {
@@ -86,7 +87,7 @@ qint64 Stream::readData(char *to, qint64 most) {
         asked = true;
         QMetaObject::invokeMethod(this, &Stream::wanting, Qt::QueuedConnection);
     }
-    // Only -1 together with atEnd() counts as the end; 0 means that more will come.
+    // -1 is the end together with atEnd(), and a failure without it; 0 means that more will come.
     return count == 0 && ended ? -1 : count;
 }
 
@@ -110,7 +111,7 @@ void RemoteScheme::requestStarted(QWebEngineUrlRequestJob *job) {
 void RemoteScheme::answer(const QJsonObject &message) {
     const int id = message["request"].toInt();
     const auto found = requests.find(id);
-    if (found == requests.end() || !found->job) return;
+    if (found == requests.end() || !found->job || found->stream) return;
     const int status = message["status"].toInt();
     if (status < 200 || status > 299) {
         found->job->fail(status == 404 ? QWebEngineUrlRequestJob::UrlNotFound : QWebEngineUrlRequestJob::RequestFailed);
@@ -131,5 +132,5 @@ void RemoteScheme::add(const QJsonObject &message, const QByteArray &piece) {
 
 void RemoteScheme::finish(const QJsonObject &message) {
     const auto found = requests.constFind(message["request"].toInt());
-    if (found != requests.cend() && found->stream) found->stream->finish();
+    if (found != requests.cend() && found->stream) found->stream->finish(message["broken"].toBool());
 }

@@ -29,7 +29,7 @@ class Stream : public QIODevice {
 public:
     Stream(qint64 whole, QObject *parent);
     void add(const QByteArray &piece);
-    void finish();
+    void finish(bool broken);
 
     bool isSequential() const override { return true; }
     /// The length of the WHOLE thing, also when only a range of it comes: the engine then answers as a partial one.
@@ -51,6 +51,7 @@ private:
     QByteArray waiting;
     qsizetype taken = 0;
     bool ended = false;
+    bool broken = false;
     bool asked = false;
     const qint64 whole;
 };

@@ -89,8 +89,9 @@ export function createSchemes(host: Host, logger: Pick<Logger, 'warn'>): Schemes
       });
     } catch (error) {
       if (!abort.signal.aborted) logger.warn(`an answer to a page broke off: ${String(error)}`);
+      // Before the answer has begun the one counts, after it the other.
       host.send({ do: 'schemeAnswer', request: id, status: 502 });
-      host.send({ do: 'schemeEnd', request: id });
+      host.send({ do: 'schemeEnd', request: id, broken: true });
     }
   }
 
