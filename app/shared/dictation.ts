@@ -60,6 +60,14 @@ export interface DictationResult {
 export type DictateReply =
   { ok: true; result: DictationResult } | { ok: false; status: number; message?: string; kept?: boolean };
 
+/** Tells the page to record. */
+export interface RecordingStart {
+  /** When this was sent. */
+  at: number;
+  /** The number by which the page hands the recording over. */
+  serial?: number;
+}
+
 /** When the page did what, on its own clock, for the log. */
 export interface RecordingMarks {
   readonly [mark: string]: number;

@@ -1,4 +1,5 @@
 import type { MurvoBridge } from '../../shared/channels';
+import type { RecordingStart } from '../../shared/dictation';
 import type { PublicSettings } from '../../shared/settings';
 import type { TextKey } from '../../texts';
 import { ask } from '../kit/ask';
@@ -108,8 +109,9 @@ export function createRecorder(ports: RecorderPorts) {
     stage.begins(take);
   }
 
-  async function startCapture(sent: { at: number } | null): Promise<void> {
-    const attempt: Attempt = { cancelled: false, serial: ++liveSerial, voice: nextVoice };
+  async function startCapture(sent: RecordingStart | null): Promise<void> {
+    liveSerial = sent?.serial ?? liveSerial + 1;
+    const attempt: Attempt = { cancelled: false, serial: liveSerial, voice: nextVoice };
     nextVoice = null;
     pendingStart = attempt;
     let since = performance.now();

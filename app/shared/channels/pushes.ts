@@ -1,4 +1,5 @@
 import type { StateSnapshot } from '../account';
+import type { RecordingStart } from '../dictation';
 import type { EnvironmentReport } from '../environment';
 import { push } from './define';
 
@@ -21,7 +22,7 @@ export const mainPushes = {
   onWindowOnScreen: push('window-onscreen', (payload: unknown): [boolean] => [payload === true]),
   onMaximised: push('window-maximised', whole<boolean>),
   onFullScreen: push('window-fullscreen', whole<boolean>),
-  onRecStart: push('rec-start', (payload: { at: number } | null | undefined): [{ at: number } | null] => [
+  onRecStart: push('rec-start', (payload: RecordingStart | null | undefined): [RecordingStart | null] => [
     payload ?? null,
   ]),
   onRecStop: push('rec-stop', nothing),

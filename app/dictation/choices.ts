@@ -1,0 +1,45 @@
+import type { DictateParams } from '../service/dictation-form';
+import type { Settings } from '../shared/settings';
+
+/** How a recording is to be written, as far as the page or the disk say. The settings know the rest. */
+export interface Choices {
+  tone?: string;
+  audience?: string;
+  /** Empty is a choice too: none. */
+  role?: string;
+  sourceLanguage?: string;
+  outputLanguage?: string;
+  private: boolean;
+  /** The text stays in the window. */
+  keepInApp: boolean;
+  /** Made for the voice panel. */
+  voice: boolean;
+  /** The agents know the request by it, also when it comes a second time. */
+  clientTurnId?: string;
+}
+
+const TEXTS = ['tone', 'audience', 'role', 'sourceLanguage', 'outputLanguage', 'clientTurnId'] as const;
+
+export function readChoices(given: { readonly [Name in keyof Choices]?: unknown }): Choices {
+  const choices: Choices = {
+    private: given.private === true,
+    keepInApp: given.keepInApp === true,
+    voice: given.voice === true,
+  };
+  for (const name of TEXTS) {
+    const value = given[name];
+    if (typeof value === 'string') choices[name] = value;
+  }
+  return choices;
+}
+
+export function paramsFor(choices: Choices, settings: Settings): Required<Omit<DictateParams, 'agent'>> {
+  return {
+    isPrivate: choices.private,
+    tone: settings.verbatim === true ? 'verbatim' : choices.tone || settings.defaultTone,
+    audience: choices.audience || settings.defaultAudience,
+    role: choices.role ?? settings.defaultRole,
+    sourceLanguage: choices.sourceLanguage || settings.sourceLanguage || 'auto',
+    outputLanguage: choices.outputLanguage || settings.defaultOutputLanguage,
+  };
+}

@@ -1,0 +1,287 @@
+import { mkdtempSync, readdirSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ApiError, NETWORK_ERROR, TIMED_OUT } from '../service/answers';
+import type { RequestOptions } from '../service/api-request';
+import type { Settings } from '../shared/settings';
+import { PASTED, type Rig, type RigOptions, startDictation } from './testing';
+
+let userData: string;
+beforeEach(() => {
+  vi.useFakeTimers();
+  userData = mkdtempSync(path.join(tmpdir(), 'murvo-dictate-'));
+});
+afterEach(() => vi.useRealTimers());
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const noNetwork = () => new Error(NETWORK_ERROR, { cause: new Error('read ECONNRESET') });
+const words = (text: string) => ({ id: `id-${text}`, final_text: text, raw_text: text.toLowerCase(), language: 'en' });
+
+/** Answers the dictations one after the other; a promise is answered when the test says so. */
+function start(answers: unknown[], options: Partial<RigOptions> = {}) {
+  const sent: { token: unknown; fields: Record<string, unknown> }[] = [];
+  const rig = startDictation({
+    userData,
+    apiRequest: async (_base, _method, _path, { token, form }: RequestOptions = {}) => {
+      sent.push({ token, fields: Object.fromEntries([...(form ?? [])].filter(([name]) => name !== 'audio')) });
+      const answer = await answers.shift();
+      if (answer instanceof Error) throw answer;
+      return answer;
+    },
+    ...options,
+  });
+  return { rig, sent };
+}
+
+async function speak(rig: Rig) {
+  void rig.recording.beginRecording();
+  await pass(0);
+  rig.requests['rec-live'](null);
+  await pass(1000);
+  rig.recording.endRecording();
+}
+
+async function handOver(rig: Rig, options: object = {}) {
+  const recording = { audio: new Uint8Array(3000), liveSerial: rig.serial(), ...options };
+  const reply = Promise.resolve(rig.requests.dictate(recording));
+  await pass(0);
+  return { reply };
+}
+
+async function say(rig: Rig, options: object = {}) {
+  await speak(rig);
+  return handOver(rig, options);
+}
+
+const onDisk = () => {
+  const folder = path.join(userData, 'pending');
+  return readdirSync(folder).filter((name) => name.endsWith('.webm')).length;
+};
+
+describe('the request', () => {
+  const defaults = { private: 'false', tone: 'none', audience: 'none', source_language: 'auto' };
+  it.each<[string, object, Partial<Settings>, object]>([
+    ['nothing chosen', {}, {}, defaults],
+    [
+      'an empty written language takes the setting',
+      { outputLanguage: '' },
+      { defaultOutputLanguage: 'en' },
+      { ...defaults, output_language: 'en' },
+    ],
+    ['"hy" is no translation', {}, { defaultOutputLanguage: 'hy' }, defaults],
+    ['"hye" is one', { outputLanguage: 'hye' }, {}, { ...defaults, output_language: 'hye' }],
+    ['an empty role is a choice', { role: '' }, { defaultRole: 'boss' }, defaults],
+    ['a missing one is not', {}, { defaultRole: 'boss' }, { ...defaults, role: 'boss' }],
+    ['word for word beats any tone', { tone: 'warm' }, { verbatim: true }, { ...defaults, tone: 'verbatim' }],
+    ['only true is private', { private: 'yes', sourceLanguage: 'ru' }, {}, { ...defaults, source_language: 'ru' }],
+  ])('%s', async (_, options, settings, fields) => {
+    const { rig, sent } = start([words('Hello')]);
+    Object.assign(rig.world.settings, settings);
+    await say(rig, options);
+    expect(sent[0]?.fields).toEqual(fields);
+  });
+});
+
+describe('an answer', () => {
+  it('is pasted and shown, remembered, and its copy deleted', async () => {
+    const { rig } = start([words('Hello')]);
+    const { reply } = await say(rig);
+    expect(await reply).toMatchObject({ ok: true, result: { final_text: 'Hello' } });
+    expect(rig.pasted).toEqual(['Hello']);
+    expect(rig.hud()).toMatchObject({ state: 'done', text: 'Hello', app: 'Editor', pasted: true, copied: false });
+    expect(rig.shown.last).toMatchObject({ text: 'Hello', raw: 'hello', historyId: 'id-Hello', spoken: 'en' });
+    expect(onDisk()).toBe(0);
+    await pass(3800);
+    expect(rig.hud()).toEqual({ state: 'idle' });
+  });
+
+  it.each([
+    ['stays in the window', { keepInApp: true }, {}, {}, 'idle', 0],
+    ['that is blank', {}, { final_text: ' ' }, {}, 'idle', 0],
+    ['without cleanup', {}, { degraded: true }, {}, 'notice', 1],
+    ['in copy mode', {}, {}, { method: 'clipboard' }, 'done', 1],
+    ['that could not be pasted', {}, {}, { ok: false }, 'done', 1],
+  ])('%s', async (_, options, answer, paste, state, pasted) => {
+    const { rig } = start([{ ...words('Hello'), ...answer }]);
+    rig.world.paste = { ...PASTED, ...paste };
+    const { reply } = await say(rig, options);
+    expect(await reply).toMatchObject({ ok: true });
+    expect(rig.hud()?.state).toBe(state);
+    expect(rig.pasted).toHaveLength(pasted);
+  });
+});
+
+describe('two dictations at once', () => {
+  function twice() {
+    const answer: ((answer: object) => void)[] = [];
+    const later = () => new Promise((resolve) => answer.push(resolve));
+    return { answer, ...start([later(), later()]) };
+  }
+
+  it('answered in the wrong order: both are written, the pill shows the newer', async () => {
+    const { rig, answer } = twice();
+    await say(rig);
+    await say(rig);
+    answer[1]?.(words('Second'));
+    await pass(0);
+    answer[0]?.(words('First'));
+    await pass(0);
+    expect(rig.pasted).toEqual(['Second', 'First']);
+    expect(rig.hud()).toMatchObject({ state: 'done', text: 'Second' });
+    expect(rig.shown.last?.text).toBe('Second');
+  });
+
+  it('the first answered while the second is spoken: the pill keeps saying so, and each has its own time', async () => {
+    const { rig, answer } = twice();
+    await say(rig);
+    setTimeout(() => answer[0]?.(words('First')), 500);
+    const speaking = speak(rig);
+    await pass(600);
+    expect(rig.pasted).toEqual(['First']);
+    expect(rig.hud()).toEqual({ state: 'recording' });
+    await speaking;
+    expect(rig.hud()).toEqual({ state: 'processing' });
+    const { reply } = await handOver(rig);
+    await pass(700);
+    answer[1]?.(words('Second'));
+    await reply;
+    expect(rig.facts).toMatchObject({ 'id-First': { ms: 500 }, 'id-Second': { ms: 700 } });
+    expect(rig.hud()).toMatchObject({ state: 'done', ms: 700 });
+  });
+
+  it('the first fails while the second is spoken: that is told when the pill rests', async () => {
+    const { rig, answer } = twice();
+    await say(rig);
+    setTimeout(() => answer[0]?.(new ApiError(422, 'no')), 500);
+    await say(rig);
+    expect(rig.pill.map(({ state }) => state)).not.toContain('error');
+    answer[1]?.(words('Second'));
+    await pass(3000);
+    expect(rig.hud()?.state).toBe('done');
+    await pass(1100);
+    expect(rig.hud()).toMatchObject({ state: 'error', error: 'hudFailed' });
+    await pass(2600);
+    expect(rig.hud()).toEqual({ state: 'idle' });
+  });
+});
+
+describe('without a connection', () => {
+  it('it is sent again, sooner when the service is back', async () => {
+    const { rig } = start([noNetwork(), noNetwork(), words('Hello')]);
+    const { reply } = await say(rig);
+    expect(rig.hud()).toEqual({ state: 'processing', busy: 'hudRetrying' });
+    await pass(2000);
+    expect(rig.lines.at(-1)).toBe('dictation did not reach the server (read ECONNRESET); try 3 in 6000 ms');
+    rig.wakeReachableWaiters();
+    expect(await reply).toMatchObject({ ok: true });
+    expect(onDisk()).toBe(0);
+  });
+
+  it('five times in vain, it stays on disk; Retry writes it where the person is', async () => {
+    const { rig, sent } = start([...[...Array(5)].map(noNetwork), words('Hello')]);
+    const { reply } = await say(rig);
+    await pass(63_000);
+    expect(await reply).toEqual({ ok: false, status: 0, message: 'dictationKept', kept: true });
+    expect(sent).toHaveLength(5);
+    expect(rig.hud()).toEqual({ state: 'error', error: 'hudKeptRecording', kept: true });
+    await pass(59_000);
+    expect(rig.hud()?.state).toBe('error');
+
+    await rig.resendKept('Retry on the pill', true);
+    expect(rig.pasted).toEqual(['Hello']);
+    expect(onDisk()).toBe(0);
+  });
+
+  it('what an earlier run has left goes into the window, oldest first, until somebody speaks', async () => {
+    const failing = start([...Array(5)].map(noNetwork)).rig;
+    await say(failing, { tone: 'warm' });
+    await say(failing, { tone: 'firm' });
+    await pass(200_000);
+
+    const held = new Promise((resolve) => setTimeout(() => resolve(words('Old')), 500));
+    const { rig, sent } = start([held, words('Newer')]);
+    void rig.resendKept('the health poll');
+    await speak(rig);
+    expect(sent.map(({ fields }) => fields.tone)).toEqual(['warm']);
+    expect(rig.pasted).toEqual([]);
+    expect(rig.pushed).toContainEqual({ push: 'recovered', payload: { count: 1 } });
+    expect(onDisk()).toBe(1);
+  });
+});
+
+describe('a final answer', () => {
+  it.each([
+    ['refused', new ApiError(422, 'too quiet'), { status: 422, message: 'too quiet' }, 0],
+    [
+      'from a device that is not known',
+      new ApiError(400, '', { detail: { error: 'device_required' } }),
+      { status: 400, message: 'This device could not be identified.' },
+      0,
+    ],
+    // The service may have the words or not: another try is the person's to make.
+    ['broken off by the service', new ApiError(503, 'busy'), { status: 503, message: 'busy', kept: true }, 1],
+    ['out of time', new Error(TIMED_OUT), { status: 0, message: 'networkError', kept: true }, 1],
+  ])('%s', async (_, failure, expected, copies) => {
+    const { rig, sent } = start([failure, words('Hello')]);
+    const { reply } = await say(rig);
+    expect(await reply).toEqual({ ok: false, ...expected });
+    expect(rig.hud()).toEqual({ state: 'error', error: 'hudFailed', kept: copies > 0 });
+    await rig.resendKept('the health poll');
+    expect(sent).toHaveLength(1);
+    expect(onDisk()).toBe(copies);
+    await rig.resendKept('Retry on the pill', true);
+    expect(rig.pasted).toHaveLength(copies);
+  });
+
+  it('a page that is not the service’s is none', async () => {
+    const { rig } = start([{ detail: '<html>Welcome to the hotel</html>' }, words('Hello')]);
+    const { reply } = await say(rig);
+    await pass(2000);
+    expect(await reply).toMatchObject({ ok: true });
+  });
+});
+
+describe('a session that has run out', () => {
+  const signIn = (rig: Rig, name: string) =>
+    Object.assign(rig.world, { token: `token of ${name}`, email: `${name}@example.org`, state: 'main' });
+
+  it('keeps the recording for the same account, which refuses it but once', async () => {
+    const expired = () => new ApiError(401, 'Sign in again.');
+    const { rig, sent } = start([expired(), expired()]);
+    const { reply } = await say(rig);
+    expect(await reply).toEqual({ ok: false, status: 401, message: 'Session expired. Please log in again.' });
+    expect(rig.world.state).toBe('auth');
+
+    signIn(rig, 'bob');
+    await rig.resendKept('the health poll');
+    expect(sent).toHaveLength(1);
+    signIn(rig, 'Ada');
+    await rig.resendKept('the health poll');
+    expect(sent[1]?.token).toBe('token of Ada');
+    expect(onDisk()).toBe(0);
+  });
+
+  it('before the recording arrives loses nothing either', async () => {
+    const { rig } = start([words('Hello')]);
+    await speak(rig);
+    Object.assign(rig.world, { token: null, email: null });
+    const { reply } = await handOver(rig);
+    expect(await reply).toEqual({ ok: false, status: 401, message: 'Please log in.' });
+    signIn(rig, 'ada');
+    await rig.resendKept('the health poll');
+    expect(rig.lines.at(-1)).toMatch(/^dictation finished in .* \(ok\)/);
+  });
+
+  it('never sends one person’s words under another’s name', async () => {
+    const { rig, sent } = start([noNetwork(), words('Hello')]);
+    const { reply } = await say(rig);
+    signIn(rig, 'bob');
+    await pass(2000);
+    expect(await reply).toMatchObject({ ok: false, kept: true });
+    expect(sent).toHaveLength(1);
+    expect(rig.hud()).toEqual({ state: 'idle' });
+    expect(rig.keptForRetry()).toBeNull();
+    expect(onDisk()).toBe(1);
+  });
+});

@@ -1,0 +1,131 @@
+import path from 'node:path';
+import type { AccountStateMachine } from '../account/account-state';
+import type { Logger } from '../core/logger';
+import type { AutoPaste } from '../insertion/auto-paste';
+import type { TextInsertion } from '../insertion/insert';
+import type { ApiClient } from '../service/api-client';
+import type { ApiRequest } from '../service/api-request';
+import type { MainPushes, OneWayHandlers, RequestHandlers } from '../shared/channels';
+import type { Settings } from '../shared/settings';
+import { type AgentHandoffPorts, type Agents, agentsOff, createAgentHandoff } from './agent-handoff';
+import { createDictate, type DictatePorts } from './dictate';
+import { createKept } from './kept';
+import { createLiveTakes } from './live-takes';
+import { createOutcome, type OutcomePorts } from './outcome';
+import { ownerOf } from './owner';
+import { PendingStore } from './pending';
+import { createRecording, type RecordingPorts } from './recording';
+import { createDictationRequest } from './request';
+import { createResend } from './resend';
+import { createTakes } from './take';
+
+export interface DictationPorts
+  extends Pick<
+      RecordingPorts,
+      'mainWindow' | 'shortcuts' | 'playSound' | 'triggers' | 'prepareCodeWords' | 'warmLocal'
+    >,
+    Pick<OutcomePorts, 'iconFor' | 'rememberHistoryFacts' | 'setLastDictation'>,
+    Pick<AgentHandoffPorts, 'platform'>,
+    Pick<DictatePorts, 'rememberLangPair'> {
+  logger: Logger;
+  t(key: string): string;
+  userData: string;
+  settings(): Settings;
+  session: { token(): string | null; email(): string | null };
+  account: Pick<AccountStateMachine, 'state' | 'accountCanAct' | 'setState' | 'refreshAccount' | 'handleUnauthorized'>;
+  apiRequest: ApiRequest;
+  apiClient: Pick<ApiClient, 'dictate'>;
+  pill: RecordingPorts['pill'] & OutcomePorts['pill'];
+  insertion: Pick<TextInsertion, 'notePasteTarget' | 'pastedAt'>;
+  paste: AutoPaste;
+  agents?: Agents;
+  reply?: RecordingPorts['reply'];
+  handleDictateLocal?: DictatePorts['handleDictateLocal'];
+}
+
+export type Dictation = ReturnType<typeof createDictation>;
+
+const noCalls: RecordingPorts['reply'] = {
+  callsReplyOn: () => false,
+  replyRec: () => false,
+  replyBegin() {},
+  replyEnd() {},
+  replyCancel() {},
+};
+
+/** The road from the key to the text: everything between the triggers, the page that records, and the insertion. */
+export function createDictation(ports: DictationPorts) {
+  const { logger, settings, session, account, apiRequest, insertion, mainWindow, agents = agentsOff } = ports;
+  const owner = () => ownerOf(session.email());
+  const takes = createTakes();
+  const kept = createKept(new PendingStore(path.join(ports.userData, 'pending')), owner);
+  const handoff = createAgentHandoff({
+    ...ports,
+    agents,
+    recordingActive: () => takes.open() !== null,
+    hudLastState: ports.pill.hudLastState,
+    autoPasteBusy: ports.paste.busy,
+    pastedAt: insertion.pastedAt,
+    send: (push, payload) => mainWindow.send(push, payload),
+  });
+  const outcome = createOutcome({ ...ports, takes, pastedAt: insertion.pastedAt, keptForRetry: kept.keptForRetry });
+  const recording = createRecording({
+    ...ports,
+    takes,
+    outcome,
+    owner,
+    accountState: account.state,
+    reply: ports.reply ?? noCalls,
+    recordingStarted: () => agents.agentDeskInst()?.recordingStarted(),
+    notePasteTarget: insertion.notePasteTarget,
+    noteDictatedApp: handoff.noteDictatedApp,
+  });
+  const liveTakes = createLiveTakes({ logger, apiRequest, session, settings, accountCanAct: account.accountCanAct });
+  const dictate = createDictate({
+    ...ports,
+    outcome,
+    kept,
+    send: createDictationRequest({ ...ports, outcome, kept, handleUnauthorized: account.handleUnauthorized }),
+    recordingEnded: recording.recordingEnded,
+    claimLiveTake: liveTakes.claimLiveTake,
+    agents,
+    handoff,
+    autoPaste: ports.paste.autoPaste,
+    handleDictateLocal: ports.handleDictateLocal ?? null,
+  });
+  const resendKept = createResend({
+    ...ports,
+    kept,
+    takes,
+    outcome,
+    owner,
+    accountCanAct: account.accountCanAct,
+    handleDictate: dictate.handleDictate,
+    send: (push, payload: MainPushes['recovered']) => mainWindow.send(push, payload),
+  });
+
+  const dropped = kept.pendingStore.prune().length;
+  const left = kept.pendingStore.list().length;
+  if (left + dropped > 0) {
+    const tooOld = dropped > 0 ? `, ${dropped} too old, dropped` : '';
+    logger.info(`kept recordings from before: ${left} to send${tooOld}`);
+  }
+
+  return {
+    requests: { ...recording.requests, ...liveTakes.requests, ...dictate.requests } satisfies Partial<RequestHandlers>,
+    oneWays: { ...recording.oneWays, ...liveTakes.oneWays } satisfies Partial<OneWayHandlers>,
+    recording,
+    handoff,
+    resendKept,
+    keptForRetry: kept.keptForRetry,
+    wakeReachableWaiters() {
+      kept.wakeReachableWaiters();
+      agents.agentClientInst()?.nudge();
+    },
+    processingStartedAt: takes.processingStartedAt,
+    /** For what else ends a dictation or takes part in one: the computer's own ear. */
+    takes,
+    outcome,
+    handleDictate: dictate.handleDictate,
+  };
+}

@@ -1,0 +1,154 @@
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import path from 'node:path';
+import { makePrivateFolder, replaceFileSync } from '../core/files';
+import { isRecord } from '../core/records';
+
+/** What is written beside a recording. Other fields are kept as they are. */
+export interface KeptRecording {
+  /** The choices that it was to be sent with. */
+  readonly opts: Readonly<Record<string, unknown>>;
+  /** When the key went up; 0 when unknown. */
+  readonly recordedAt: number;
+  /** Tries that got no answer. */
+  readonly attempts: number;
+  /** Whose words these are; see `ownerOf`. Recordings of older versions do not say. */
+  readonly owner?: string;
+}
+
+export interface KeptEntry {
+  readonly id: string;
+  readonly meta: KeptRecording;
+}
+
+const KEEP_FOR_MS = 7 * 24 * 3_600_000;
+const KEEP_AT_MOST = 12;
+/** Three rounds of four pauses. Past that, a recording goes out at the person's word only. */
+export const AUTO_TRIES_MAX = 12;
+
+const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0);
+
+const readMeta = (stored: Record<string, unknown>): KeptRecording => ({
+  opts: isRecord(stored.opts) ? stored.opts : {},
+  recordedAt: number(stored.recordedAt),
+  attempts: number(stored.attempts),
+  ...(typeof stored.owner === 'string' && { owner: stored.owner }),
+});
+
+/** Recordings on disk until the service has answered. Nothing here throws: a full disk must not stop a dictation. */
+export class PendingStore {
+  constructor(
+    private readonly folder: string,
+    private readonly clock: () => number = Date.now,
+  ) {}
+
+  /** Gives the id, or none when the disk would not take it. */
+  keep(recording: Uint8Array, meta: Readonly<Record<string, unknown>>): string | null {
+    const id = `${this.clock()}-${Math.random().toString(36).slice(2, 8)}`;
+    try {
+      makePrivateFolder(this.folder);
+      replaceFileSync(this.file(id, 'webm'), recording, 0o600);
+      this.write(id, { ...meta, recordedAt: meta.recordedAt ?? this.clock(), attempts: 0 });
+    } catch {
+      this.forget(id);
+      return null;
+    }
+    this.prune();
+    return id;
+  }
+
+  /** Oldest first. Half a pair is nothing to send. */
+  list(): KeptEntry[] {
+    return this.names()
+      .filter((name) => name.endsWith('.json'))
+      .map((name) => name.slice(0, -'.json'.length))
+      .flatMap((id) => {
+        const stored = this.stored(id);
+        return stored && existsSync(this.file(id, 'webm')) ? [{ id, meta: readMeta(stored) }] : [];
+      })
+      .sort((one, other) => one.meta.recordedAt - other.meta.recordedAt);
+  }
+
+  read(id: string): Buffer | null {
+    try {
+      return readFileSync(this.file(id, 'webm'));
+    } catch {
+      return null;
+    }
+  }
+
+  /** Counts a try that got no answer. */
+  bump(id: string): void {
+    this.change(id, ({ attempts }) => ({ attempts: number(attempts) + 1, lastTriedAt: this.clock() }));
+  }
+
+  /** It stays until the person asks for it to be sent. */
+  leaveToPerson(id: string): void {
+    this.change(id, () => ({ attempts: AUTO_TRIES_MAX, lastTriedAt: this.clock() }));
+  }
+
+  /** For want of a session. False: that was so before, and the answer is final. */
+  refuse(id: string): boolean {
+    const isFirst = this.stored(id)?.refused !== true;
+    if (isFirst) this.change(id, () => ({ refused: true }));
+    return isFirst;
+  }
+
+  forget(id: string): void {
+    this.remove(`${id}.webm`);
+    this.remove(`${id}.json`);
+  }
+
+  /** Gives the ids of those that were too old or too many. */
+  prune(): string[] {
+    const all = this.list();
+    const oldest = this.clock() - KEEP_FOR_MS;
+    // A program that was killed while it wrote leaves half a file.
+    for (const name of this.names()) if (name.endsWith('.new')) this.remove(name);
+    const dropped = all.filter(({ meta }, index) => index < all.length - KEEP_AT_MOST || meta.recordedAt < oldest);
+    for (const { id } of dropped) this.forget(id);
+    return dropped.map(({ id }) => id);
+  }
+
+  private file(id: string, kind: 'webm' | 'json'): string {
+    return path.join(this.folder, `${id}.${kind}`);
+  }
+
+  private remove(name: string): void {
+    try {
+      rmSync(path.join(this.folder, name), { force: true });
+    } catch {
+      // Nobody could do anything about it.
+    }
+  }
+
+  private names(): string[] {
+    try {
+      return readdirSync(this.folder);
+    } catch {
+      return [];
+    }
+  }
+
+  private stored(id: string): Record<string, unknown> | null {
+    try {
+      const stored: unknown = JSON.parse(readFileSync(this.file(id, 'json'), 'utf8'));
+      return isRecord(stored) ? stored : null;
+    } catch {
+      return null;
+    }
+  }
+
+  private write(id: string, stored: Record<string, unknown>): void {
+    replaceFileSync(this.file(id, 'json'), JSON.stringify(stored), 0o600);
+  }
+
+  private change(id: string, changed: (stored: Record<string, unknown>) => Record<string, unknown>): void {
+    const stored = this.stored(id);
+    if (!stored) return;
+    try {
+      this.write(id, { ...stored, ...changed(stored) });
+    } catch {
+      // Only advice on when to send it.
+    }
+  }
+}

@@ -1,0 +1,206 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { type Rig, type RigOptions, startDictation } from './testing';
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+const silence = () => new Promise<never>(() => {});
+
+function start(given: RigOptions['given'] = {}): Rig {
+  return startDictation({ apiRequest: silence, given });
+}
+
+async function record(rig: Rig, ms: number): Promise<void> {
+  void rig.recording.beginRecording();
+  await pass(0);
+  await rig.requests['rec-live'](null);
+  await pass(ms);
+  rig.recording.endRecording();
+}
+
+const handOver = (rig: Rig, serial = rig.serial()) =>
+  rig.requests.dictate({ audio: new Uint8Array(3000), liveSerial: serial });
+
+describe('a press', () => {
+  it('is discarded as a tap, or sent', async () => {
+    const rig = start();
+    await record(rig, 200);
+    expect(rig.pushes()).toEqual(['rec-start', 'rec-abort']);
+    expect(rig.hud()).toEqual({ state: 'idle' });
+
+    await record(rig, 400);
+    expect(rig.pushes().slice(2)).toEqual(['rec-start', 'rec-stop']);
+    expect(rig.hud()).toEqual({ state: 'processing' });
+  });
+
+  it.each([
+    ['while the microphone is off', { muted: true }, 'notice'],
+    ['while nobody is signed in', { state: 'auth' as const }, 'idle'],
+  ])('records nothing %s', async (_, given, state) => {
+    const rig = start(given);
+    await record(rig, 1000);
+    expect(rig.pushes()).toEqual([]);
+    expect(rig.hud()?.state).toBe(state);
+    await pass(2200);
+    expect(rig.hud()?.state).toBe('idle');
+  });
+
+  it('of the toggle leads a stranger to the sign-in screen', () => {
+    const rig = start({ state: 'auth' });
+    rig.recording.toggleRecording();
+    expect(rig.shown.window).toBe(1);
+    expect(rig.recording.recordingActive()).toBe(false);
+  });
+
+  it('is counted from when the microphone is open, and then heard of', async () => {
+    const rig = start();
+    void rig.recording.beginRecording();
+    await pass(3000);
+    expect(rig.sounds).toEqual([]);
+    rig.requests['rec-live']({ told: 1.6, opened: 1, stream: 2500 });
+    expect(rig.sounds).toEqual(['start.wav']);
+    expect(rig.lines.at(-1)).toBe(
+      'microphone live 3000ms after the key (the window heard of it after 2 ms; microphone 2500 ms, opened;' +
+        ' audio 0 ms; own ear 0 ms; recorder 0 ms)',
+    );
+    await pass(300);
+    rig.recording.endRecording();
+    expect(rig.pushes().at(-1)).toBe('rec-abort');
+    rig.requests['rec-live'](null);
+    expect(rig.sounds).toHaveLength(1);
+  });
+
+  it('that lasts ten minutes is sent', async () => {
+    const rig = start();
+    void rig.recording.beginRecording();
+    await pass(600_000);
+    expect(rig.recording.recordingActive()).toBe(false);
+    expect(rig.pushes()).toEqual(['rec-start', 'rec-stop']);
+  });
+});
+
+describe('the Return key', () => {
+  it('ends a recording, and is the person’s own again after each one', async () => {
+    const rig = start();
+    for (const end of ['Return', 'tap', 'cancel']) {
+      void rig.recording.beginRecording();
+      await pass(10);
+      expect(rig.keys.has('Return')).toBe(true);
+      if (end === 'cancel') rig.recording.abortRecordingIfActive();
+      else if (end === 'tap') rig.recording.endRecording();
+      else {
+        await pass(1000);
+        rig.keys.get('Return')?.();
+        expect(rig.pushes().at(-1)).toBe('rec-stop');
+      }
+      expect(rig.recording.recordingActive()).toBe(false);
+      expect(rig.keys.size).toBe(0);
+    }
+  });
+});
+
+describe('without a page to record with', () => {
+  it.each(['none', 'dead'] as const)(
+    '(%s) it is brought up, and the recording begins when it is there',
+    async (page) => {
+      const rig = start({ page });
+      // Pressed, let go and pressed again: both wait for the same page.
+      void rig.recording.beginRecording();
+      rig.recording.endRecording();
+      expect(rig.hud()).toEqual({ state: 'idle' });
+      void rig.recording.beginRecording();
+      await pass(2000);
+      expect(rig.world.page).toBe('loading');
+      rig.world.page = 'ready';
+      rig.emit('page-loaded');
+      await pass(300);
+      expect(rig.pushes()).toEqual(['rec-start']);
+      rig.recording.endRecording();
+      expect(rig.pushes().at(-1)).toBe('rec-abort');
+    },
+  );
+
+  it('it gives up after four seconds', async () => {
+    const rig = start({ page: 'none' });
+    void rig.recording.beginRecording();
+    await pass(4000);
+    expect(rig.recording.recordingActive()).toBe(false);
+    expect(rig.hud()).toEqual({ state: 'error', error: 'hudFailed' });
+    await pass(2600);
+    expect(rig.hud()).toEqual({ state: 'idle' });
+  });
+});
+
+describe('after the key-up', () => {
+  it('a page that hands nothing over is asked again, then given up', async () => {
+    const rig = start();
+    await record(rig, 180_000);
+    await pass(34_999);
+    expect(rig.pushes().at(-1)).toBe('rec-stop');
+    await pass(1);
+    expect(rig.pushes().at(-1)).toBe('rec-rescue');
+    await pass(10_000);
+    expect(rig.hud()).toMatchObject({ state: 'error', error: 'hudFailed' });
+
+    // Late, it is written all the same.
+    void handOver(rig);
+    expect(rig.lines.at(-1)).toMatch(/^recording handed over/);
+  });
+
+  it('nothing to hand over means rest', async () => {
+    const rig = start();
+    await record(rig, 1000);
+    rig.requests['rec-empty'](undefined);
+    expect(rig.hud()).toEqual({ state: 'idle' });
+    expect(rig.processingStartedAt()).toBe(0);
+    await pass(60_000);
+    expect(rig.pushes()).not.toContain('rec-rescue');
+  });
+
+  it('an earlier take that comes to nothing leaves the pill to the one being recorded', async () => {
+    const rig = start();
+    await record(rig, 1000);
+    void rig.recording.beginRecording();
+    await pass(0);
+    rig.requests['rec-empty'](undefined);
+    expect(rig.hud()).toEqual({ state: 'recording' });
+  });
+
+  it('a tap does not hide that an earlier dictation is still awaited', async () => {
+    const rig = start();
+    await record(rig, 1000);
+    void handOver(rig);
+    await record(rig, 100);
+    expect(rig.hud()).toEqual({ state: 'processing' });
+  });
+
+  it('a page that dies takes only what it had not handed over', async () => {
+    const rig = start();
+    await record(rig, 1000);
+    expect(rig.recording.pageHoldsSpeech()).toBe(true);
+    void handOver(rig);
+    expect(rig.recording.pageHoldsSpeech()).toBe(false);
+    rig.recording.pageDied();
+    expect(rig.hud()).toEqual({ state: 'processing' });
+
+    await record(rig, 1000);
+    rig.recording.pageDied();
+    expect(rig.hud()).toMatchObject({ state: 'error' });
+    expect(rig.recording.pageHoldsSpeech()).toBe(false);
+  });
+});
+
+it('tells when the Control keys let go of a recording', async () => {
+  const rig = start();
+  void rig.recording.beginRecording();
+  expect(rig.recording.heldRecording()).toBeNull();
+  rig.world.trigger = 'ptt';
+  const over = vi.fn();
+  void rig.recording.heldRecording()?.then(over);
+  await pass(5000);
+  expect(over).not.toHaveBeenCalled();
+  rig.recording.endRecording();
+  await pass(0);
+  expect(over).toHaveBeenCalled();
+});

@@ -1,0 +1,306 @@
+import { MAX_RECORD_MS, MIN_RECORD_MS } from '../core/constants';
+import { reasonOf } from '../core/errors';
+import type { Logger } from '../core/logger';
+import { isRecord } from '../core/records';
+import type { AccountState } from '../shared/account';
+import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
+import type { GlobalShortcuts } from '../shell/contract';
+import type { MainWindow } from '../window/main-window';
+import type { Outcome, OutcomePorts } from './outcome';
+import { createRecorderWindow } from './recorder-window';
+import type { Take, Takes } from './take';
+
+export interface RecordingPorts {
+  logger: Pick<Logger, 'info' | 'warn'>;
+  t(key: string): string;
+  takes: Takes;
+  outcome: Outcome;
+  mainWindow: Pick<MainWindow, 'window' | 'rendererReady' | 'revive' | 'create' | 'show' | 'send'>;
+  shortcuts: Pick<GlobalShortcuts, 'register' | 'unregister'>;
+  pill: Pick<OutcomePorts['pill'], 'sendHud'> & { dictationMuted(): boolean; hudLevel(bars: number[]): void };
+  accountState(): AccountState;
+  /** Whose words a recording will hold; see `ownerOf`. */
+  owner(): string | null;
+  /** Only when the person wants to hear them. */
+  playSound(name: 'start.wav' | 'stop.wav'): void;
+  triggers: {
+    /** Who holds the open recording. */
+    recordingTrigger(): RecordingTrigger | null;
+    resetPttState(): void;
+  };
+  /** The key then records a reply into a call instead of a dictation. */
+  reply: {
+    callsReplyOn(): boolean;
+    replyRec(): boolean;
+    replyBegin(): void;
+    replyEnd(): void;
+    replyCancel(): void;
+  };
+  /** The agents' card makes room, or takes the recording for itself. */
+  recordingStarted(): void;
+  /** Loads the computer's own recogniser when it will hear the recording. */
+  warmLocal(): void;
+  /** At the key-up, while the page is still busy with the sound: where the text will go, and how it is written there. */
+  notePasteTarget(): void;
+  prepareCodeWords(): void;
+  noteDictatedApp(): void;
+}
+
+/** What holds a recording open. None for the toggle, the windows and the tray. */
+export type RecordingTrigger = 'ptt' | 'mouse' | 'agent';
+
+type Channels = 'request-toggle' | 'request-abort' | 'rec-live' | 'rec-empty';
+
+export type Recording = ReturnType<typeof createRecording>;
+
+const MIC_OFF_MS = 2200;
+const FAILURE_MS = 2600;
+const HANDOVER_MS = 20_000;
+const HANDOVER_PER_MINUTE_MS = 5000;
+const HANDOVER_RESCUE_MS = 10_000;
+
+/** Opens and closes every recording, whoever asks. The microphone itself is in the main window's page. */
+export function createRecording(ports: RecordingPorts) {
+  const { logger, t, takes, outcome, mainWindow, shortcuts, pill, triggers, reply } = ports;
+  const ensureRecorderWindow = createRecorderWindow({ logger, mainWindow });
+  let recordCapTimer: NodeJS.Timeout | undefined;
+  let handoverTimer: NodeJS.Timeout | undefined;
+  let enterGrabbed = false;
+  const onClosed: (() => void)[] = [];
+
+  function armRecordCap(take: Take): void {
+    clearTimeout(recordCapTimer);
+    recordCapTimer = setTimeout(() => {
+      if (takes.open() !== take) return;
+      logger.warn(`recording reached ${MAX_RECORD_MS / 60_000} min; stopped and sent`);
+      endRecording();
+    }, MAX_RECORD_MS);
+  }
+
+  /** Return ends a recording, wherever the focus is. Held for that long only: it belongs to the person's programs. */
+  function grabEnter(): void {
+    if (enterGrabbed) return;
+    try {
+      enterGrabbed = shortcuts.register('Return', endRecording);
+    } catch (failure) {
+      logger.warn(`Enter not captured: ${reasonOf(failure)}`);
+    }
+  }
+
+  function releaseEnter(): void {
+    if (!enterGrabbed) return;
+    enterGrabbed = false;
+    try {
+      shortcuts.unregister('Return');
+    } catch (failure) {
+      logger.warn(`Enter not released: ${reasonOf(failure)}`);
+    }
+  }
+
+  const clearHandover = () => clearTimeout(handoverTimer);
+
+  /** The pill must not say "Writing…" for ever when the page hands nothing over. */
+  function armHandover(take: Take): void {
+    clearHandover();
+    const minutes = Math.max(0, take.endedAt - take.startedAt) / 60_000;
+    const patience = HANDOVER_MS + Math.round(minutes * HANDOVER_PER_MINUTE_MS);
+    handoverTimer = setTimeout(() => {
+      const waited = Math.round(patience / 1000);
+      logger.warn(`the window has not handed the recording over in ${waited} s; asking it again`);
+      mainWindow.send('rec-rescue', undefined);
+      handoverTimer = setTimeout(() => {
+        logger.warn('the window never handed the recording over; the pill is released');
+        outcome.dictationFinished(take, { ok: false });
+      }, HANDOVER_RESCUE_MS);
+    }, patience);
+  }
+
+  /** Every way a recording ends leads through here. */
+  function close(): void {
+    takes.close();
+    clearTimeout(recordCapTimer);
+    releaseEnter();
+    triggers.resetPttState();
+    for (const tell of onClosed.splice(0)) tell();
+  }
+
+  /** An earlier take may still be on its way, and is waited for again. */
+  function discard(take: Take): void {
+    outcome.nothingComes(take);
+    const earlier = takes.waitedFor();
+    if (earlier?.phase === 'handing over') armHandover(earlier);
+  }
+
+  async function beginRecording(): Promise<void> {
+    if (takes.open() || ports.accountState() !== 'main') return;
+    // The page hands an earlier take over by itself when the next one starts.
+    clearHandover();
+    if (pill.dictationMuted()) return outcome.say('notice', { notice: t('hudMicOff') }, MIC_OFF_MS);
+    const take = takes.begin(ports.owner());
+    if (reply.callsReplyOn()) return reply.replyBegin();
+    ports.recordingStarted();
+
+    if (!mainWindow.rendererReady()) {
+      const isUp = await ensureRecorderWindow();
+      if (takes.open() !== take) return;
+      if (!isUp) {
+        close();
+        logger.warn('recording aborted: no window to record with');
+        return outcome.say('error', { error: t('hudFailed') }, FAILURE_MS);
+      }
+      take.startedAt = Date.now();
+    }
+    logger.info('recording started');
+    pill.sendHud('recording');
+    take.phase = 'recording';
+    mainWindow.send('rec-start', { at: Date.now(), serial: take.number });
+    armRecordCap(take);
+    // Both can take a moment, and the page should hear first.
+    setImmediate(() => {
+      if (takes.open() !== take) return;
+      grabEnter();
+      ports.warmLocal();
+    });
+  }
+
+  function endRecording() {
+    const take = takes.open();
+    if (!take) return;
+    close();
+    if (reply.replyRec()) return reply.replyEnd();
+    if (take.phase === 'opening') {
+      logger.info('released before recording could start; nothing captured');
+      return discard(take);
+    }
+    const length = Date.now() - take.startedAt;
+    if (length < MIN_RECORD_MS) {
+      logger.info(`recording too short (${length}ms < ${MIN_RECORD_MS}ms); discarded`);
+      mainWindow.send('rec-abort', undefined);
+      return discard(take);
+    }
+    logger.info('recording stopped; processing');
+    ports.notePasteTarget();
+    ports.prepareCodeWords();
+    ports.noteDictatedApp();
+    takes.handOver(take);
+    pill.sendHud('processing');
+    mainWindow.send('rec-stop', undefined);
+    armHandover(take);
+  }
+
+  function toggleRecording(): void {
+    const state = ports.accountState();
+    if (state === 'auth') mainWindow.show();
+    if (state !== 'main') return;
+    if (takes.open()) endRecording();
+    else void beginRecording();
+  }
+
+  function abortRecordingIfActive(): void {
+    const take = takes.open();
+    if (!take) return;
+    close();
+    if (reply.replyRec()) reply.replyCancel();
+    else mainWindow.send('rec-abort', undefined);
+    discard(take);
+  }
+
+  /** The microphone is open: the cue may sound, and the take begins to count. */
+  function recLive(marks: unknown): void {
+    const take = takes.open();
+    if (take?.phase !== 'recording') {
+      // The key went up at that very moment.
+      const [last] = takes.handingOver().slice(-1);
+      if (last) last.heard = true;
+      return;
+    }
+    logger.info(`microphone live ${Date.now() - take.startedAt}ms after the key${spelledOut(marks)}`);
+    take.heard = true;
+    take.startedAt = Date.now();
+    ports.playSound('start.wav');
+  }
+
+  /** The page has nothing to hand over. */
+  function recEmpty(): void {
+    clearHandover();
+    const waiting = takes.handingOver();
+    const empty = waiting.find(({ heard }) => !heard) ?? waiting.at(-1);
+    const open = takes.open();
+    if (empty) discard(empty);
+    else if (!open) outcome.rest();
+    // The page could not start. Its complaint is on the screen, and the key still ends the take.
+    else if (!open.heard) pill.sendHud('idle');
+  }
+
+  const requests: Pick<RequestHandlers, Channels> = {
+    'request-toggle': () => {
+      toggleRecording();
+      return { ok: true, recording: takes.open() !== null };
+    },
+    'request-abort': () => {
+      abortRecordingIfActive();
+      return { ok: true };
+    },
+    'rec-live': (marks) => {
+      recLive(marks);
+      return { ok: true };
+    },
+    'rec-empty': () => {
+      recEmpty();
+      return { ok: true };
+    },
+  };
+  const oneWays: Pick<OneWayHandlers, 'hud-level'> = {
+    'hud-level': (bars) => {
+      if (Array.isArray(bars)) pill.hudLevel(bars);
+    },
+  };
+
+  return {
+    requests,
+    oneWays,
+    ensureRecorderWindow,
+    beginRecording,
+    endRecording,
+    toggleRecording,
+    abortRecordingIfActive,
+    recordingActive: () => takes.open() !== null,
+
+    /** The recording has reached this process, which holds it from now on. */
+    recordingEnded(serial: unknown): Take {
+      ports.playSound('stop.wav');
+      const take = takes.arrived(serial, ports.owner());
+      if (takes.handingOver().length === 0) clearHandover();
+      return take;
+    },
+
+    /** The end of the recording that the Control keys hold open, or none. Keys sent meanwhile would end it. */
+    heldRecording: (): Promise<void> | null =>
+      takes.open() && triggers.recordingTrigger() === 'ptt'
+        ? new Promise((resolve) => {
+            onClosed.push(resolve);
+          })
+        : null,
+
+    /** Speech that only the page has. */
+    pageHoldsSpeech: () => takes.open() !== null || takes.handingOver().length > 0,
+
+    /** And that has gone with it. What was handed over before goes on. */
+    pageDied(): void {
+      abortRecordingIfActive();
+      clearHandover();
+      for (const take of takes.handingOver()) outcome.dictationFinished(take, { ok: false });
+    },
+  };
+}
+
+/** What the page took how long for, on its own clock. */
+function spelledOut(marks: unknown): string {
+  if (!isRecord(marks)) return '';
+  const ms = (name: string) => Math.max(0, Math.round(Number(marks[name]) || 0));
+  const how = marks.opened ? 'opened' : 'held';
+  return (
+    ` (the window heard of it after ${ms('told')} ms; microphone ${ms('stream')} ms, ${how};` +
+    ` audio ${ms('audio')} ms; own ear ${ms('ear')} ms; recorder ${ms('recorder')} ms)`
+  );
+}

@@ -1,0 +1,113 @@
+import type { AccountStateMachine } from '../account/account-state';
+import type { Logger } from '../core/logger';
+import { isRecord } from '../core/records';
+import { ApiError, NETWORK_ERROR } from '../service/answers';
+import type { ApiClient } from '../service/api-client';
+import { dictatePatienceMs } from '../service/api-request';
+import { type DictateParams, dictateFields } from '../service/dictation-form';
+import type { AddressedVerdict, DictationResult } from '../shared/dictation';
+import type { Kept } from './kept';
+import { LiveFallback, type LiveTake } from './live';
+import type { Outcome } from './outcome';
+import { ownerOf } from './owner';
+import { causeOf, withRetries } from './retries';
+import type { Take } from './take';
+
+/** The recording belongs to an account that is not signed in now. */
+export class OtherAccount extends Error {
+  override readonly name = 'OtherAccount';
+}
+
+export interface DictationRequestPorts {
+  logger: Pick<Logger, 'info' | 'warn'>;
+  t(key: string): string;
+  apiClient: Pick<ApiClient, 'dictate'>;
+  session: { token(): string | null; email(): string | null };
+  settings(): { readonly apiBaseUrl: string };
+  handleUnauthorized: AccountStateMachine['handleUnauthorized'];
+  kept: Kept;
+  outcome: Pick<Outcome, 'busy'>;
+}
+
+export interface Sending {
+  take: Take;
+  /** The live take that it was streamed in. It serves the first try only. */
+  live: LiveTake | null;
+  params: DictateParams;
+  keptId: string | null;
+}
+
+export type SendRecording = ReturnType<typeof createDictationRequest>;
+
+/** Brings a recording to the service, however often the connection fails, and gives what was heard. */
+export function createDictationRequest(ports: DictationRequestPorts) {
+  const { logger, apiClient, session, kept, outcome } = ports;
+
+  async function finishLive(live: LiveTake, audio: Uint8Array, params: DictateParams): Promise<DictationResult | null> {
+    const since = Date.now();
+    try {
+      const answer = await live.finish(audio, dictateFields(params), dictatePatienceMs(audio.byteLength));
+      logger.info(`live take used: ${live.pieces()} pieces, the answer ${Date.now() - since} ms after the end`);
+      return readResult(answer);
+    } catch (failure) {
+      if (!(failure instanceof LiveFallback)) throw failure;
+      logger.info(`live take not used (${failure.message}); sending the whole recording`);
+      live.cancel();
+      return null;
+    }
+  }
+
+  return async function send(audio: Uint8Array, { take, live, params, keptId }: Sending): Promise<DictationResult> {
+    async function attempt(number: number): Promise<DictationResult> {
+      const token = session.token();
+      if (!token || ownerOf(session.email()) !== take.owner) throw new OtherAccount('its account is not signed in');
+      try {
+        const streamed = live && number === 1 ? await finishLive(live, audio, params) : null;
+        return streamed ?? readResult(await apiClient.dictate(ports.settings().apiBaseUrl, token, audio, params));
+      } catch (failure) {
+        if (failure instanceof ApiError && failure.status === 401) ports.handleUnauthorized(token);
+        throw failure;
+      }
+    }
+
+    return withRetries(attempt, {
+      sleep: kept.sleepUntilReachable,
+      onRetry(next, failure, delayMs) {
+        logger.warn(`dictation did not reach the server (${causeOf(failure)}); try ${next} in ${delayMs} ms`);
+        if (keptId) kept.pendingStore.bump(keptId);
+        outcome.busy(take, ports.t('hudRetrying'));
+      },
+    });
+  };
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+/** A proxy's page is no dictation, whatever its status: the service has not seen the recording. */
+function readResult(answer: unknown): DictationResult {
+  if (!isRecord(answer) || !('final_text' in answer)) {
+    throw new Error(NETWORK_ERROR, { cause: new Error('the answer holds no dictation') });
+  }
+  return {
+    id: text(answer.id) ?? null,
+    final_text: text(answer.final_text) ?? '',
+    raw_text: text(answer.raw_text),
+    corrected_text: text(answer.corrected_text),
+    language: text(answer.language),
+    degraded: answer.degraded === true,
+    addressed: readVerdict(answer.addressed),
+  };
+}
+
+function readVerdict(verdict: unknown): AddressedVerdict | undefined {
+  if (!isRecord(verdict)) return undefined;
+  return {
+    connection_id: text(verdict.connection_id) ?? '',
+    lone: verdict.lone === true,
+    request: text(verdict.request),
+    turn_id: text(verdict.turn_id),
+    thread_id: text(verdict.thread_id),
+    client_turn_id: text(verdict.client_turn_id),
+    language: text(verdict.language),
+  };
+}

@@ -1,0 +1,90 @@
+/** One recording on its way from the key to the text. An answer that comes late speaks for its own take only. */
+export interface Take {
+  /** Counts up over the run. The page knows the recording by it. */
+  readonly number: number;
+  /** Whose words these are; they never go out under another account. */
+  readonly owner: string | null;
+  phase: 'opening' | 'recording' | 'handing over' | 'processing' | 'over';
+  /** The page has really recorded something. */
+  heard: boolean;
+  /** Its length counts from here. */
+  startedAt: number;
+  /** The key-up. A recording that is sent again starts here. */
+  endedAt: number;
+  /** What the pill says meanwhile, in place of "Writing…". */
+  busy?: string;
+}
+
+const REMEMBERED = 12;
+
+const isUnderWay = ({ phase }: Take) => phase === 'handing over' || phase === 'processing';
+
+export type Takes = ReturnType<typeof createTakes>;
+
+/** Takes overlap: the next is recorded while the last is still being written. The pill belongs to the newest. */
+export function createTakes() {
+  let count = 0;
+  let open: Take | null = null;
+  /** Those whose key went up and that have not come to nothing, oldest first. */
+  let ended: Take[] = [];
+
+  function create(phase: Take['phase'], owner: string | null, number = ++count): Take {
+    const now = Date.now();
+    return { number, owner, phase, heard: false, startedAt: now, endedAt: now };
+  }
+
+  function remember(take: Take): Take {
+    ended = [...ended, take].slice(-REMEMBERED);
+    return take;
+  }
+
+  /** Pressed and let go before the microphone was open, a take has nothing to say. */
+  const ownsPill = (take: Take) => !open && !ended.some((other) => other.number > take.number && other.heard);
+  const waitedFor = () => ended.findLast((take) => isUnderWay(take) && ownsPill(take));
+
+  return {
+    open: () => open,
+    begin(owner: string | null): Take {
+      open = create('opening', owner);
+      return open;
+    },
+    close() {
+      open = null;
+    },
+    /** The page has been told to send it. */
+    handOver(take: Take) {
+      take.phase = 'handing over';
+      take.endedAt = Date.now();
+      remember(take);
+    },
+    /** The one that the page names; without a name, the first that it was asked for. */
+    arrived(serial: unknown, owner: string | null): Take {
+      const named = typeof serial === 'number' && serial <= count ? serial : undefined;
+      const take =
+        ended.find(({ number, phase }) => (named === undefined ? phase === 'handing over' : number === named)) ??
+        remember(create('processing', owner, named));
+      take.phase = 'processing';
+      take.heard = true;
+      // The page hands over in order: what it has passed over never comes.
+      ended = ended.filter(({ number, phase }) => phase !== 'handing over' || number > take.number);
+      return take;
+    },
+    /** A recording of an earlier time goes out once more. */
+    resent(owner: string | null): Take {
+      const take = remember(create('processing', owner));
+      take.heard = true;
+      return take;
+    },
+    comesToNothing(take: Take) {
+      take.phase = 'over';
+      ended = ended.filter((other) => other !== take);
+    },
+    ownsPill,
+    /** The one whose text the person is waiting for. */
+    waitedFor,
+    handingOver: () => ended.filter(({ phase }) => phase === 'handing over'),
+    /** The key-up that the wait counts from; 0 when nothing is awaited. */
+    processingStartedAt: () => waitedFor()?.endedAt ?? 0,
+    isBusy: () => open !== null || ended.some(isUnderWay),
+  };
+}

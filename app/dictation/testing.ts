@@ -1,0 +1,190 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import type { PasteOutcome } from '../insertion/auto-paste';
+import { createApiClient } from '../service/api-client';
+import type { ApiRequest } from '../service/api-request';
+import type { AccountState } from '../shared/account';
+import { DEFAULT_SETTINGS, type Settings } from '../shared/settings';
+import type { ShellWindow, WindowEvents } from '../shell/contract';
+import { createDictation, type DictationPorts } from '.';
+import type { HistoryFacts, LastDictation } from './outcome';
+import type { RecordingTrigger } from './recording';
+
+export const PASTED: PasteOutcome = { tried: true, ok: true, method: 'paste', app: { name: 'Editor', cls: 'editor' } };
+
+/** A window whose page loads when the test says so. */
+function fakeWindow() {
+  const listeners = new Map<string, Set<() => void>>();
+  const on = (name: string, listener: () => void) => {
+    const all = listeners.get(name) ?? new Set();
+    listeners.set(name, all.add(listener));
+    return () => all.delete(listener);
+  };
+  return {
+    window: { on } as unknown as ShellWindow,
+    emit: (name: keyof WindowEvents) => {
+      for (const listener of [...(listeners.get(name) ?? [])]) listener();
+    },
+  };
+}
+
+interface World {
+  token: string | null;
+  email: string | null;
+  state: AccountState;
+  settings: Settings;
+  muted: boolean;
+  trigger: RecordingTrigger | null;
+  /** The main window's page: there, away (no window at all) or dead. */
+  page: 'ready' | 'loading' | 'none' | 'dead';
+  /** How the next pastes end. */
+  paste: PasteOutcome;
+}
+
+export interface RigOptions {
+  apiRequest: ApiRequest;
+  userData?: string;
+  given?: Partial<World>;
+  ports?: Partial<DictationPorts>;
+}
+
+/** The dictation road with everything around it made up, except the disk and whatever `apiRequest` reaches. */
+export function startDictation({ apiRequest, userData, given, ports }: RigOptions) {
+  const world: World = {
+    token: 'token-1',
+    email: 'ada@example.org',
+    state: 'main',
+    settings: { ...DEFAULT_SETTINGS, apiBaseUrl: 'http://service' },
+    muted: false,
+    trigger: null,
+    page: 'ready',
+    paste: PASTED,
+    ...given,
+  };
+  const lines: string[] = [];
+  const log = (line: unknown) => void lines.push(String(line));
+  const pill: { state: string; [extra: string]: unknown }[] = [{ state: 'idle' }];
+  const pushed: { push: string; payload: unknown }[] = [];
+  const pasted: string[] = [];
+  const facts: Record<string, HistoryFacts> = {};
+  const keys = new Map<string, () => void>();
+  const sounds: string[] = [];
+  const shown = { last: null as LastDictation | null, window: 0 };
+  const { window, emit } = fakeWindow();
+  let pastedAt = 0;
+  let doneTimer: NodeJS.Timeout | undefined;
+
+  const sendHud: DictationPorts['pill']['sendHud'] = (state, extra) => {
+    if (state !== 'done') clearTimeout(doneTimer);
+    pill.push({ state, ...extra });
+  };
+
+  const dictation = createDictation({
+    logger: { info: log, warn: log, error: log },
+    t: (key) => key,
+    userData: userData ?? mkdtempSync(path.join(tmpdir(), 'murvo-dictation-')),
+    settings: () => world.settings,
+    session: { token: () => world.token, email: () => world.email },
+    account: {
+      state: () => world.state,
+      accountCanAct: () => world.token !== null,
+      setState: (next) => {
+        world.state = next;
+      },
+      refreshAccount: async () => {},
+      handleUnauthorized: (sent) => {
+        if (sent !== world.token) return;
+        Object.assign(world, { token: null, email: null, state: 'auth' });
+      },
+    },
+    apiRequest,
+    apiClient: createApiClient(apiRequest),
+    mainWindow: {
+      window: () => (world.page === 'none' ? null : window),
+      rendererReady: () => world.page === 'ready',
+      revive: () => {
+        if (world.page === 'dead') world.page = 'loading';
+      },
+      create: () => {
+        world.page = 'loading';
+      },
+      show: () => {
+        shown.window += 1;
+      },
+      send: (push, payload) => void pushed.push({ push, payload }),
+    },
+    shortcuts: {
+      register: (accelerator, action) => Boolean(keys.set(accelerator, action)),
+      unregister: (accelerator) => void keys.delete(accelerator),
+    },
+    playSound: (name) => void sounds.push(name),
+    triggers: {
+      recordingTrigger: () => world.trigger,
+      resetPttState: () => {
+        world.trigger = null;
+      },
+    },
+    pill: {
+      sendHud,
+      hudLastState: () => (pill.at(-1)?.state ?? 'idle') as ReturnType<DictationPorts['pill']['hudLastState']>,
+      clearHudDoneTimer: () => clearTimeout(doneTimer),
+      armHudDoneTimer: (ms) => {
+        doneTimer = setTimeout(() => sendHud('idle'), ms);
+      },
+      dictationMuted: () => world.muted,
+      hudLevel: () => {},
+    },
+    platform: { focusedWindowClass: async () => 'editor' },
+    insertion: {
+      notePasteTarget: () => {
+        pastedAt = 0;
+      },
+      pastedAt: () => pastedAt,
+    },
+    paste: {
+      autoPaste: async (text) => {
+        pasted.push(text);
+        if (world.paste.ok) pastedAt = Date.now();
+        return world.paste;
+      },
+      busy: () => 0,
+    },
+    prepareCodeWords: () => {},
+    warmLocal: () => {},
+    iconFor: () => null,
+    rememberHistoryFacts: (id, fact) => {
+      facts[id] = fact;
+    },
+    setLastDictation: (last) => {
+      shown.last = last;
+    },
+    rememberLangPair: () => {},
+    ...ports,
+  });
+
+  return {
+    ...dictation,
+    world,
+    lines,
+    pill,
+    /** What the pill shows. */
+    hud: () => pill.at(-1),
+    pushes: () => pushed.map(({ push }) => push),
+    pushed,
+    pasted,
+    facts,
+    keys,
+    sounds,
+    shown,
+    emit,
+
+    /** The number by which the page knows the recording that began last. */
+    serial(): number {
+      const start = pushed.findLast(({ push }) => push === 'rec-start')?.payload;
+      return (start as { serial: number }).serial;
+    },
+  };
+}
+
+export type Rig = ReturnType<typeof startDictation>;
