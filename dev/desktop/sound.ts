@@ -1,0 +1,53 @@
+import { spawnSync } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import type { Session } from './session';
+import { until } from './until';
+
+export interface Sound {
+  /** Plays a recording into the virtual microphone and waits for its end. Raw files hold 16 kHz mono samples. */
+  speak(file: string): Promise<void>;
+  /** What the microphone hears from now on, as 16 kHz mono samples of 16 bits. */
+  listen(): { stop(): Promise<Int16Array> };
+}
+
+const RAW = ['--raw', '--format=s16le', '--rate=16000', '--channels=1'];
+
+const has = (program: string) => spawnSync('which', [program], { stdio: 'ignore' }).status === 0;
+
+/** A sound server with loudspeakers that nobody hears and a microphone that hears what is played into it. */
+export async function startSound(session: Session): Promise<Sound> {
+  if (has('pulseaudio')) {
+    const options = ['-n', '--daemonize=no', '--exit-idle-time=-1', '--disable-shm', '--use-pid-file=no'];
+    session.start('pulseaudio', 'pulseaudio', [...options, '--log-level=error', '-L', 'module-native-protocol-unix']);
+  } else {
+    for (const server of ['pipewire', 'wireplumber', 'pipewire-pulse']) session.start(server, server, []);
+  }
+  const pactl = (...parameters: string[]) => session.run('pactl', parameters);
+  await until('the sound server', () => pactl('info'));
+  await pactl('load-module', 'module-null-sink', 'sink_name=speakers');
+  await pactl('load-module', 'module-null-sink', 'sink_name=voice', 'rate=48000', 'channels=1');
+  // Programs hide the monitors of loudspeakers; a source made from one counts as a microphone.
+  const microphone = ['source_name=microphone', 'source_properties=device.description=Microphone'];
+  await pactl('load-module', 'module-remap-source', 'master=voice.monitor', ...microphone);
+  await pactl('set-default-sink', 'speakers');
+  await pactl('set-default-source', 'microphone');
+
+  return {
+    async speak(file) {
+      const form = file.endsWith('.raw') ? RAW : [];
+      await session.run('paplay', ['--device=voice', ...form, file], 600_000);
+    },
+    listen() {
+      const file = `${session.home}/heard-${Date.now()}.raw`;
+      const recorder = session.start('parec', 'parec', ['--device=microphone', ...RAW.slice(1), file]);
+      return {
+        async stop() {
+          recorder.child.kill('SIGTERM');
+          await recorder.ended;
+          const bytes = await readFile(file);
+          return new Int16Array(bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + (bytes.length & ~1)));
+        },
+      };
+    },
+  };
+}

@@ -1,0 +1,57 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect } from 'vitest';
+import { test } from '../desktop/testing';
+import { until } from '../desktop/until';
+
+const email = 'ada@example.org';
+const password = 'correct horse';
+const signUp = `murvo.signup(${JSON.stringify(email)}, ${JSON.stringify(password)})`;
+const isSignedIn = 'murvo.getState().then(({ state }) => state === "main")';
+
+test('opens its window in the middle of the screen, at the size the screen allows', async ({ desktop, murvo }) => {
+  await murvo.start();
+  const window = await desktop.input.findWindow('name', '^Murvo$');
+  expect(await desktop.input.windowArea(window)).toEqual({ x: 210, y: 70, width: 1180, height: 860 });
+  await murvo.main.until('document.querySelector("[name=email]")');
+});
+
+test('comes to the front when it is started again', async ({ desktop, murvo }) => {
+  await murvo.start();
+  const window = await desktop.input.findWindow('name', '^Murvo$');
+  const editor = await desktop.openEditor();
+  await editor.focus();
+  expect(await murvo.startAgain()).toBe(0);
+  await until('Murvo to have the focus', async () => (await desktop.input.focusedWindow()) === window);
+});
+
+test('leaves no process when it quits', async ({ murvo }) => {
+  await murvo.start();
+  expect(murvo.processes().length).toBeGreaterThan(2);
+  expect(await murvo.quit()).toBe(0);
+  expect(murvo.processes()).toEqual([]);
+});
+
+test('keeps the sign-in in the keyring and nowhere else', async ({ desktop, murvo, service }) => {
+  await murvo.start();
+  await murvo.main.until('murvo.getState().then(({ reachable }) => reachable)');
+  expect(await murvo.main.evaluate(signUp)).toMatchObject({ ok: true });
+  await murvo.quit();
+
+  await murvo.start();
+  await murvo.main.until(isSignedIn);
+  await murvo.quit();
+
+  const token = service.control.find('/v1/account')[0]?.headers.authorization?.replace('Bearer ', '') ?? '';
+  expect(token).not.toBe('');
+  const files = readdirSync(desktop.session.folder, { recursive: true, withFileTypes: true });
+  for (const file of files.filter((entry) => entry.isFile())) {
+    const name = path.join(file.parentPath, file.name);
+    const content = readFileSync(name, 'latin1');
+    expect([name, content.includes(token), content.includes(password)]).toEqual([name, false, false]);
+  }
+
+  murvo.environment.DBUS_SESSION_BUS_ADDRESS = 'unix:path=/nowhere';
+  await murvo.start();
+  await murvo.main.until('murvo.getState().then(({ state }) => state === "auth")');
+});
