@@ -57,9 +57,12 @@ describe.each(Object.keys(MURVO_I18N))('texts in %s', (language) => {
   });
 });
 
-it.each(Object.entries(U2_STR))('phrases in %s keep the placeholders of their phrase', (_language, phrases = {}) => {
-  const wrong = Object.entries(phrases).filter(
-    ([phrase, text]) => !text || String(placeholders(phrase)) !== String(placeholders(text)),
-  );
-  expect(wrong).toEqual([]);
+describe.each(Object.entries(U2_STR))('phrases in %s', (_language, phrases = {}) => {
+  it('cover every phrase and keep its placeholders', () => {
+    expect(Object.keys(U2_STR.en ?? {}).filter((phrase) => !phrases[phrase])).toEqual([]);
+    const wrong = Object.entries(phrases).filter(
+      ([phrase, text]) => String(placeholders(phrase)) !== String(placeholders(text)),
+    );
+    expect(wrong).toEqual([]);
+  });
 });

@@ -3,6 +3,7 @@ import de from './de.json';
 import en from './en.json';
 import es from './es.json';
 import fr from './fr.json';
+import hy from './hy.json';
 import id from './id.json';
 import it from './it.json';
 import ja from './ja.json';
@@ -10,4 +11,4 @@ import ko from './ko.json';
 import zh from './zh.json';
 
 /** Texts keyed by their Russian phrase, which is also what a Russian window shows. */
-export const U2_STR: PhraseTables = { en, es, fr, de, it, ja, ko, zh, id };
+export const U2_STR: PhraseTables = { en, hy, es, fr, de, it, ja, ko, zh, id };
