@@ -88,6 +88,17 @@ export function createAudioGraph(ports: AudioGraphPorts) {
   }
 
   return {
+    /** The first context of a page takes a quarter of a second to make: not at the first word, please. */
+    warmUp() {
+      if (audioCtx) return;
+      try {
+        audioCtx = ports.newContext();
+        audioCtx.suspend().catch(() => {});
+        ports.opened();
+      } catch {
+        // The first take tries again and tells.
+      }
+    },
     attachAnalyser,
     detach,
     wake,

@@ -42,6 +42,9 @@ export type Engine = ReturnType<typeof createEngine>;
 
 const saved = Object.entries(CHOICE_SETTINGS);
 
+/** Long enough for the first screen to be there. */
+const WARM_UP_MS = 1000;
+
 /** The part of the page that owns the microphone and follows the main process, whatever is drawn over it. */
 export function createEngine(api: MurvoBridge, page: Document) {
   const root = page.documentElement;
@@ -175,6 +178,10 @@ export function createEngine(api: MurvoBridge, page: Document) {
       syncFullScreen: (yes) => page.body.classList.toggle('is-fullscreen', yes),
     });
     functions.startWaveLoop();
+    setTimeout(() => {
+      graph.warmUp();
+      microphone.warmUp();
+    }, WARM_UP_MS);
     ask(() => api.localEarStatus()).then(samples.setLocalEar);
     const state = await api.getState();
     language.applyI18n(state.settings.uiLanguage || murvoGuessUiLanguage());

@@ -20,6 +20,9 @@ const MIC_IDLE_RELEASE_MS = 180_000;
 /** Where the system shows the microphone as in use; a little over the longest tail of a take. */
 const MIC_RELEASE_AFTER_TAKE_MS = 3000;
 
+/** A slow list of devices never holds up a dictation. */
+const LIST_WAIT_MS = 50;
+
 const MIC_CONSTRAINTS: MediaTrackConstraints = {
   channelCount: 1,
   echoCancellation: true,
@@ -65,7 +68,8 @@ export function createMicrophone(ports: MicrophonePorts) {
     if (wanted) return wanted === streamDeviceId;
     if (streamDeviceId !== 'default' || !streamGroupId) return true;
     // "default" carries the group of the device it points at now.
-    const devices = await ports.devices.enumerateDevices().catch(() => []);
+    const late = new Promise<MediaDeviceInfo[]>((resolve) => setTimeout(resolve, LIST_WAIT_MS, []));
+    const devices = await Promise.race([ports.devices.enumerateDevices(), late]).catch(() => []);
     const standard = devices.find((device) => device.kind === 'audioinput' && device.deviceId === 'default');
     return !standard?.groupId || standard.groupId === streamGroupId;
   }
@@ -142,6 +146,8 @@ export function createMicrophone(ports: MicrophonePorts) {
   }
 
   return {
+    /** The first list of devices takes much longer than all later ones. */
+    warmUp: () => void ports.devices.enumerateDevices().catch(() => {}),
     ensureStream,
     holdMic,
     scheduleMicRelease,

@@ -1,5 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import type { Engine } from '../engine/engine';
+import type { HomeState } from '../engine/home';
 import { ask } from '../kit/ask';
 
 /** The window until its real screens stand: who is signed in, what is going on, and the last text. */
@@ -68,8 +69,9 @@ export function mountWindow(engine: Engine, page: Document): void {
     const key = engine.environment.lastEnv()?.hotkeyActive ?? engine.account.settings().globalShortcut;
     const last = home.lastResult();
     return html`
-      <canvas id="wave" ?hidden=${state === 'listening'}></canvas>
-      <canvas id="lst-wave" ?hidden=${state !== 'listening'}></canvas>
+      ${state === 'listening' ? html`<canvas id="lst-wave"></canvas>` : nothing}
+      ${state === 'processing' ? html`<canvas id="wave"></canvas>` : nothing}
+      ${state === 'idle' || state === 'result' ? html`<hr class="line" />` : nothing}
       <div class="acts" aria-live="polite">${
         state === 'listening'
           ? html`
@@ -134,25 +136,26 @@ export function mountWindow(engine: Engine, page: Document): void {
   };
   const oscillogram = engine.oscillogram(() => canvas('lst-wave'));
   let wave: ReturnType<typeof engine.waves.createWave> = null;
-  /** The canvas comes and goes with the view. */
-  function followWave() {
-    const target = canvas('wave');
-    if (target === (wave?.canvas ?? null)) return;
+  /** Moves only while something is going on. */
+  function animate(state: HomeState) {
+    oscillogram.stopListeningWave();
+    engine.waves.stopWaveLoop();
     wave?.remove();
-    wave = engine.waves.createWave(target, { bars: 56, idleAmp: 0.1 });
+    wave = engine.waves.createWave(canvas('wave'), { bars: 56 });
+    if (state === 'listening') oscillogram.startListeningWave();
+    if (state === 'processing') engine.waves.startWaveLoop();
   }
 
   const { applyState, setHomeState } = engine;
+  engine.startWaveLoop = () => {};
   engine.applyState = (next) => {
     applyState(next);
     draw();
-    followWave();
   };
   engine.setHomeState = (next) => {
     setHomeState(next);
     draw();
-    if (next === 'listening') oscillogram.startListeningWave();
-    else oscillogram.stopListeningWave();
+    animate(next);
   };
   home.onLastResult(draw);
   language.onChange(draw);
