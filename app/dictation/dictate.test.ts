@@ -281,7 +281,7 @@ describe('a session that has run out', () => {
     expect(await reply).toMatchObject({ ok: false, kept: true });
     expect(sent).toHaveLength(1);
     expect(rig.hud()).toEqual({ state: 'idle' });
-    expect(rig.keptForRetry()).toBeNull();
+    expect(rig.forPill.keptForRetry()).toBeNull();
     expect(onDisk()).toBe(1);
   });
 });

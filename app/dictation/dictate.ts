@@ -14,6 +14,7 @@ import type { AgentHandoff, Agents, ListenTake } from './agent-handoff';
 import { type Choices, paramsFor, readChoices } from './choices';
 import type { Kept } from './kept';
 import type { LiveTakes } from './live-takes';
+import type { LocalEar } from './local-takes';
 import type { Outcome } from './outcome';
 import type { Recording } from './recording';
 import { OtherAccount, type SendRecording } from './request';
@@ -31,13 +32,6 @@ export interface DictateOptions extends Choices {
   madeIn?: Promise<string> | null;
 }
 
-export interface LocalSound {
-  pcm: unknown;
-  audio: unknown;
-  localSerial: unknown;
-  audioLater: boolean;
-}
-
 export interface DictatePorts {
   logger: Logger;
   t(key: string): string;
@@ -52,8 +46,7 @@ export interface DictatePorts {
   handoff: Pick<AgentHandoff, 'agentEligible' | 'claimDictatedApp'>;
   autoPaste(text: string, historyId: string | null | undefined): Promise<PasteOutcome>;
   rememberLangPair(spoken: string | undefined, written: string | undefined): void;
-  /** The dictation that this computer hears by itself; none while it has no model. */
-  handleDictateLocal: ((sound: LocalSound, options: DictateOptions) => Promise<DictateReply>) | null;
+  localEar: Pick<LocalEar, 'handleDictateLocal'> | null;
 }
 
 export type Dictate = ReturnType<typeof createDictate>;
@@ -216,8 +209,9 @@ export function createDictate(ports: DictatePorts) {
     'dictate-local': ({ pcm, audio, localSerial, audioLater, ...choices }) => {
       const take = ports.recordingEnded(localSerial ?? undefined);
       const options = { ...readChoices(choices), take, madeIn: handoff.claimDictatedApp() };
-      if (ports.handleDictateLocal) {
-        return ports.handleDictateLocal({ pcm, audio, localSerial, audioLater: audioLater === true }, options);
+      if (ports.localEar) {
+        const sound = { pcm, audio, localSerial, audioLater: audioLater === true };
+        return ports.localEar.handleDictateLocal(sound, options);
       }
       if (audio instanceof Uint8Array) return handleDictate(audio, options);
       outcome.dictationFinished(take, { ok: false });

@@ -5,12 +5,13 @@ import type { AutoPaste } from '../insertion/auto-paste';
 import type { TextInsertion } from '../insertion/insert';
 import type { ApiClient } from '../service/api-client';
 import type { ApiRequest } from '../service/api-request';
-import type { MainPushes, OneWayHandlers, RequestHandlers } from '../shared/channels';
+import type { MainPushes } from '../shared/channels';
 import type { Settings } from '../shared/settings';
 import { type AgentHandoffPorts, type Agents, agentsOff, createAgentHandoff } from './agent-handoff';
 import { createDictate, type DictatePorts } from './dictate';
 import { createKept } from './kept';
 import { createLiveTakes } from './live-takes';
+import { createLocalTakes, type LocalEar } from './local-takes';
 import { createOutcome, type OutcomePorts } from './outcome';
 import { ownerOf } from './owner';
 import { PendingStore } from './pending';
@@ -40,7 +41,7 @@ export interface DictationPorts
   paste: AutoPaste;
   agents?: Agents;
   reply?: RecordingPorts['reply'];
-  handleDictateLocal?: DictatePorts['handleDictateLocal'];
+  localEar?: LocalEar;
 }
 
 export type Dictation = ReturnType<typeof createDictation>;
@@ -56,6 +57,7 @@ const noCalls: RecordingPorts['reply'] = {
 /** The road from the key to the text: everything between the triggers, the page that records, and the insertion. */
 export function createDictation(ports: DictationPorts) {
   const { logger, settings, session, account, apiRequest, insertion, mainWindow, agents = agentsOff } = ports;
+  const localEar = ports.localEar ?? null;
   const owner = () => ownerOf(session.email());
   const takes = createTakes();
   const kept = createKept(new PendingStore(path.join(ports.userData, 'pending')), owner);
@@ -81,6 +83,7 @@ export function createDictation(ports: DictationPorts) {
     noteDictatedApp: handoff.noteDictatedApp,
   });
   const liveTakes = createLiveTakes({ logger, apiRequest, session, settings, accountCanAct: account.accountCanAct });
+  const localTakes = createLocalTakes({ logger, localEar });
   const dictate = createDictate({
     ...ports,
     outcome,
@@ -91,7 +94,7 @@ export function createDictation(ports: DictationPorts) {
     agents,
     handoff,
     autoPaste: ports.paste.autoPaste,
-    handleDictateLocal: ports.handleDictateLocal ?? null,
+    localEar,
   });
   const resendKept = createResend({
     ...ports,
@@ -112,20 +115,32 @@ export function createDictation(ports: DictationPorts) {
   }
 
   return {
-    requests: { ...recording.requests, ...liveTakes.requests, ...dictate.requests } satisfies Partial<RequestHandlers>,
-    oneWays: { ...recording.oneWays, ...liveTakes.oneWays } satisfies Partial<OneWayHandlers>,
+    requests: { ...recording.requests, ...liveTakes.requests, ...localTakes.requests, ...dictate.requests },
+    oneWays: { ...recording.oneWays, ...liveTakes.oneWays, ...localTakes.oneWays },
     recording,
     handoff,
     resendKept,
-    keptForRetry: kept.keptForRetry,
+    /** What the pill asks and commands. */
+    forPill: {
+      recordingActive: recording.recordingActive,
+      endRecording: recording.endRecording,
+      abortRecordingIfActive: recording.abortRecordingIfActive,
+      toggleRecording: recording.toggleRecording,
+      rest: outcome.rest,
+      keptForRetry: kept.keptForRetry,
+      resendKept,
+      answerDueAt: () => takes.waitedFor()?.answerDueAt ?? 0,
+      stopWaiting: takes.stopWaiting,
+    },
     wakeReachableWaiters() {
       kept.wakeReachableWaiters();
       agents.agentClientInst()?.nudge();
     },
     processingStartedAt: takes.processingStartedAt,
-    /** For what else ends a dictation or takes part in one: the computer's own ear. */
+    /** For a dictation that ends elsewhere: in the computer's own ear. */
     takes,
     outcome,
     handleDictate: dictate.handleDictate,
+    claimLocalTake: localTakes.claimLocalTake,
   };
 }

@@ -61,6 +61,7 @@ export function createDictationRequest(ports: DictationRequestPorts) {
     async function attempt(number: number): Promise<DictationResult> {
       const token = session.token();
       if (!token || ownerOf(session.email()) !== take.owner) throw new OtherAccount('its account is not signed in');
+      take.answerDueAt = Date.now() + dictatePatienceMs(audio.byteLength);
       try {
         const streamed = live && number === 1 ? await finishLive(live, audio, params) : null;
         return streamed ?? readResult(await apiClient.dictate(ports.settings().apiBaseUrl, token, audio, params));

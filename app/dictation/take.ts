@@ -13,6 +13,10 @@ export interface Take {
   endedAt: number;
   /** What the pill says meanwhile, in place of "Writing…". */
   busy?: string;
+  /** When the request that is under way gives up by itself. */
+  answerDueAt?: number;
+  /** The person has been told not to wait. Its text comes when it comes. */
+  givenUp?: boolean;
 }
 
 const REMEMBERED = 12;
@@ -40,7 +44,7 @@ export function createTakes() {
 
   /** Pressed and let go before the microphone was open, a take has nothing to say. */
   const ownsPill = (take: Take) => !open && !ended.some((other) => other.number > take.number && other.heard);
-  const waitedFor = () => ended.findLast((take) => isUnderWay(take) && ownsPill(take));
+  const waitedFor = () => ended.findLast((take) => isUnderWay(take) && !take.givenUp && ownsPill(take));
 
   return {
     open: () => open,
@@ -82,6 +86,10 @@ export function createTakes() {
     ownsPill,
     /** The one whose text the person is waiting for. */
     waitedFor,
+    stopWaiting() {
+      const take = waitedFor();
+      if (take) take.givenUp = true;
+    },
     handingOver: () => ended.filter(({ phase }) => phase === 'handing over'),
     /** The key-up that the wait counts from; 0 when nothing is awaited. */
     processingStartedAt: () => waitedFor()?.endedAt ?? 0,
