@@ -14,6 +14,7 @@ import { createSettings } from './core/settings';
 import { createStore } from './core/store';
 import { accountHandlers } from './ipc/account';
 import { type MainRequests, mainMessages } from './ipc/registry';
+import { createPill } from './pill';
 import { create as createPlatform } from './platform';
 import { createTrayItem, wanted as wantsTrayItem } from './platform/tray-linux';
 import { createX11Input } from './platform/x11-input';
@@ -21,7 +22,7 @@ import { createApiClient } from './service/api-client';
 import { connectionPool, createApiRequest } from './service/api-request';
 import { createAttachments } from './service/attachments';
 import { createAuthedCall } from './service/replies';
-import { createWordsCalls } from './service/words-calls';
+import { createWordsCalls, WORDS_NO_ADDED } from './service/words-calls';
 import type { EnvironmentReport } from './shared/environment';
 import { createShell } from './shell';
 import { buildMenu } from './window/application-menu';
@@ -75,7 +76,7 @@ function start(): void {
     pushEnvironment: () => {},
     refreshTray: () => tray.refresh(),
     applyWindowGround: () => mainWindow.applyGround(),
-    applyHudVisibility: () => {},
+    applyHudVisibility: () => pill.applyHudVisibility(),
     applyLaunchAtLogin: (enabled) => platform.applyLaunchAtLogin(enabled === true),
     persistClipboard: () => {},
     registerToggleHotkey: () => {},
@@ -126,7 +127,10 @@ function start(): void {
     grant: platform.grant,
     send: (push, payload) => mainWindow.send(push, payload),
     recording: { active: () => false, abort: () => {} },
-    stateSet: (state) => tray.stateSet(state),
+    stateSet(state) {
+      tray.stateSet(state);
+      pill.applyHudVisibility();
+    },
     signedOut: () => tray.signedOut(),
     wakeReachableWaiters: () => {},
     resendKept: () => {},
@@ -169,7 +173,7 @@ function start(): void {
     quitting: () => quitting,
     pageHoldsSpeech: () => false,
     pageDied: () => {},
-    visibilityChanged: () => {},
+    visibilityChanged: () => pill.applyHudVisibility(),
     pageLoaded: () => {
       account.forgetPushed();
       account.pushState('page loaded');
@@ -200,15 +204,49 @@ function start(): void {
     toggleRecording: () => {},
     showMainWindow: mainWindow.show,
     openTab: mainWindow.openTab,
-    applyPillVisibility: () => {},
+    applyPillVisibility: () => pill.applyHudVisibility(),
     signOut: signIn.doLogout,
     quit: shell.app.quit,
+  });
+
+  const pill = createPill({
+    shell,
+    logger,
+    background,
+    platform,
+    t: texts.t,
+    settings,
+    session,
+    account,
+    authedCall,
+    apiClient,
+    words,
+    mainWindow,
+    tray,
+    pushToTalkRuns: () => false,
+    dictation: {
+      recordingActive: () => false,
+      rest: () => pill.sendHud('idle'),
+      endRecording: () => {},
+      abortRecordingIfActive: () => {},
+      toggleRecording: () => {},
+      keptForRetry: () => null,
+      resendKept: () => {},
+      answerDueAt: () => 0,
+      stopWaiting: () => {},
+    },
+    insert: async () => ({ ok: false, method: 'none' }),
+    copy: shell.clipboard.writeText,
+    recentClips: async () => [],
+    addDictionaryTerm: (term) =>
+      words.wordsCall('dict-add', (base, token) => apiClient.addDictionaryTerm(base, token, term), WORDS_NO_ADDED),
   });
 
   session.checkKeyring();
   platform.applyWindowModel();
   buildMenu(shell.menus, platform.id);
   mainWindow.create();
+  pill.create();
   tray.create();
   shell.app.onSecondLaunch(mainWindow.show);
   shell.app.onActivated(mainWindow.show);

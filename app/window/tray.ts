@@ -37,7 +37,7 @@ export interface TrayPorts extends TrayMenuPorts {
   startedAtLogin(): boolean;
 }
 
-type ListReply = { ok: true; body: unknown } | { ok: false };
+export type ListReply = { ok: true; body: unknown } | { ok: false; status?: number; message?: string };
 type AnyTray = Omit<Tray, 'on'>;
 
 const NO_LISTS: TrayLists = { roles: [], models: [] };
@@ -221,13 +221,13 @@ export function createTray(ports: TrayPorts) {
 }
 
 /** The service's records; older ones have other names for the same things. */
-function choicesIn(reply: ListReply, field: string): TrayChoice[] {
+export function choicesIn(reply: ListReply, field: string, labels = ['name', 'title']): TrayChoice[] {
   const list = reply.ok && isRecord(reply.body) ? reply.body[field] : undefined;
   if (!Array.isArray(list)) return [];
   return list.filter(isRecord).flatMap((entry) => {
     const text = (...names: string[]) => names.map((name) => entry[name]).find((value) => value && isText(value));
     const id = text('id', 'family');
-    return isText(id) ? [{ id, label: String(text('name', 'title') ?? id) }] : [];
+    return isText(id) ? [{ id, label: String(text(...labels) ?? id) }] : [];
   });
 }
 

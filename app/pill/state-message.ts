@@ -1,0 +1,93 @@
+import { quietly } from '../core/background';
+import type { PlatformAdapter } from '../platform/contract';
+import type { PillExtras, PillState, PillStateMessage } from '../shared/pill';
+import type { Settings } from '../shared/settings';
+import type { ColourScheme } from '../shell/contract';
+import type { PillAgents, PillCalls, PillDictation } from './neighbours';
+import { hudMacKeys, hudStrings } from './texts';
+import type { PillVisibility } from './visibility';
+import type { PillWindow } from './window';
+
+export interface PillStatePorts {
+  platform: Pick<PlatformAdapter, 'id'>;
+  colours: Pick<ColourScheme, 'isDark'>;
+  t(key: string): string;
+  settings(): Pick<Settings, 'theme' | 'globalShortcut' | 'pushToTalk' | 'uiLanguage'>;
+  /** The system's own push-to-talk listener. */
+  pushToTalkRuns(): boolean;
+  dictation: Pick<PillDictation, 'recordingActive'>;
+  agents: PillAgents;
+  calls: Pick<PillCalls, 'callsOnScreen' | 'callsHudInfo'>;
+  window: Pick<PillWindow, 'window' | 'push' | 'openFor' | 'revive' | 'followCursorDisplay'>;
+  visibility(): Pick<PillVisibility, 'stateComes' | 'stateSent'>;
+}
+
+export type PillStates = ReturnType<typeof createPillStates>;
+
+/** The one place where the pill's state changes. */
+export function createPillStates(ports: PillStatePorts) {
+  const { window, settings, t, agents, calls } = ports;
+  let last: PillState = 'idle';
+  let lastExtra: object = {};
+  let isMuted = false;
+  let sent = 0;
+
+  function themeNow(): 'light' | 'dark' {
+    const { theme } = settings();
+    return theme === 'light' || (theme === 'system' && !ports.colours.isDark()) ? 'light' : 'dark';
+  }
+
+  /** Everything that the page needs: it can ask for nothing while it draws. */
+  function send(): void {
+    const { globalShortcut, pushToTalk, uiLanguage } = settings();
+    const keys = { globalShortcut, pushToTalk, pushToTalkRuns: ports.pushToTalkRuns() };
+    window.push('hud-state', {
+      state: last,
+      muted: isMuted,
+      theme: themeNow(),
+      hotkey: globalShortcut,
+      ...(ports.platform.id === 'darwin' && hudMacKeys(keys)),
+      lang: uiLanguage || 'en',
+      strings: hudStrings(t),
+      sentAt: Date.now(),
+      ...lastExtra,
+    } as PillStateMessage);
+  }
+
+  /** What there is to see at rest. */
+  function atRest(extra: object): [PillState, object] {
+    const card = ports.dictation.recordingActive() ? null : agents.card();
+    if (card && card.phase !== 'listening') return ['agent', extra];
+    // It waited for a recording that never came.
+    if (card) quietly(() => agents.act('dismiss', {}));
+    return calls.callsOnScreen() ? ['calls', { ...extra, calls: calls.callsHudInfo() }] : ['idle', extra];
+  }
+
+  function sendHud<State extends PillState>(state: State, extra?: PillExtras[State]): void {
+    const [next, fields] = state === 'idle' ? atRest(extra ?? {}) : [state, extra ?? {}];
+    if (next === 'recording' && last !== 'recording') window.followCursorDisplay();
+    last = next;
+    lastExtra = fields;
+    sent += 1;
+    ports.visibility().stateComes(next);
+    if (!window.window()) return;
+    window.revive();
+    window.openFor(next);
+    send();
+    ports.visibility().stateSent(next);
+  }
+
+  return {
+    sendHud,
+    /** Says the last state once more, as everything stands now. */
+    renew: send,
+    hudLastState: () => last,
+    /** Tells whether anything was said meanwhile. */
+    messagesSent: () => sent,
+    dictationMuted: () => isMuted,
+    /** For this run only. The page that asked knows; others hear of it with the next state. */
+    mute(on: boolean): void {
+      isMuted = on;
+    },
+  };
+}

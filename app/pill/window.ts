@@ -1,0 +1,272 @@
+import { reasonOf } from '../core/errors';
+import type { Logger } from '../core/logger';
+import type { PlatformAdapter } from '../platform/contract';
+import type { PillPushes } from '../shared/channels';
+import type { PillState } from '../shared/pill';
+import type { PageMessages, Rectangle, Shell, ShellWindow, Size } from '../shell/contract';
+
+/** Round the pill inside its window, for shadow and glow. The page pads its body by the same. */
+const PAD = 18;
+const LEAST: Size = { width: 120, height: 60 };
+const MOST: Size = { width: 1000, height: 500 };
+/** Off the task bar and the tool tips of other programs. */
+const LIFT = 10;
+const FIRST: Size = { width: 420, height: 96 };
+/** For the highest state and the widest. */
+const FIXED: Size = { width: 960, height: 500 };
+const AT_REST: Size = { width: 36, height: 8 };
+const FOLLOW_EVERY_MS = 250;
+/** A page that dies sooner would only die again. */
+const WORTH_RELOADING_MS = 10_000;
+
+/** The page's layer for each state that needs room. */
+const LAYERS: Partial<Record<PillState, string>> = {
+  recording: 'listen',
+  processing: 'write',
+  done: 'done',
+  error: 'err',
+  notice: 'err',
+  calls: 'sub',
+  agent: 'agent',
+};
+
+/** Where each layer settles, until the page has said so itself. */
+const SETTLED: Readonly<Record<string, Size>> = {
+  listen: { width: 256, height: 42 },
+  write: { width: 190, height: 38 },
+  done: { width: 330, height: 38 },
+  err: { width: 320, height: 38 },
+  sub: { width: 640, height: 74 },
+  agent: { width: 420, height: 190 },
+};
+
+/**
+ * The window takes every click on it, so it must be no larger than the pill. Yet a window that moves or changes its size
+ * shows its old picture at the new place for a frame. "shaped": it never does either, and is cut to the pill. "growing":
+ * it only grows until the pill is at rest again. "fitting": it follows the pill.
+ */
+type Regime = 'shaped' | 'growing' | 'fitting';
+
+function regimeOn(platform: string, environment: NodeJS.ProcessEnv): Regime {
+  if (environment.MURVO_HUD_RESIZE === '1') return 'fitting';
+  return platform === 'linux' ? 'shaped' : platform === 'darwin' ? 'growing' : 'fitting';
+}
+
+const within = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
+const fits = (inner: Size, outer: Size) => inner.width <= outer.width && inner.height <= outer.height;
+const larger = (a: Size, b: Size): Size => ({
+  width: Math.max(a.width, b.width),
+  height: Math.max(a.height, b.height),
+});
+
+export const padded = ({ width, height }: Size): Size => ({
+  width: within(Math.round(width) + 2 * PAD, LEAST.width, MOST.width),
+  height: within(Math.round(height) + 2 * PAD, LEAST.height, MOST.height),
+});
+
+/** At the bottom centre; where there is too little room, the window's left and top edges stay on the display. */
+export function placeOn(area: Rectangle, { width, height }: Size): Rectangle {
+  const x = Math.max(area.x, area.x + (area.width - width) / 2);
+  const y = Math.max(area.y, area.y + area.height - height - LIFT);
+  return { x: Math.round(x), y: Math.round(y), width, height };
+}
+
+export interface PillWindowPorts {
+  shell: Pick<Shell, 'createWindow' | 'displays'>;
+  logger: Pick<Logger, 'info' | 'warn'>;
+  platform: Pick<PlatformAdapter, 'id' | 'floatOverlay' | 'hudWindowFlags'>;
+  messages: PageMessages;
+  hudLastState(): PillState;
+  /** A page that has just loaded knows nothing yet. */
+  pageLoaded(): void;
+}
+
+export interface SizeRequest {
+  readonly w?: unknown;
+  readonly h?: unknown;
+  readonly settled?: unknown;
+}
+
+export type PillWindow = ReturnType<typeof createPillWindow>;
+
+/** The window that floats above all others and never takes the keyboard. */
+export function createPillWindow(ports: PillWindowPorts) {
+  const { logger, platform, hudLastState } = ports;
+  const { displays } = ports.shell;
+  const regime = regimeOn(platform.id, process.env);
+  const settled = new Map(Object.entries(SETTLED));
+  let current: ShellWindow | null = null;
+  let size = regime === 'shaped' ? FIXED : FIRST;
+  /** Without padding; only where the window is cut to it. */
+  let pill = AT_REST;
+  let isCutAway = false;
+  let displayId: string | null = null;
+  let follow: NodeJS.Timeout | undefined;
+  let loadedAt = 0;
+
+  const window = () => (current && !current.isDestroyed() ? current : null);
+
+  function attempt(failed: string, work: () => void): void {
+    try {
+      work();
+    } catch (failure) {
+      logger.warn(`${failed}: ${reasonOf(failure)}`);
+    }
+  }
+
+  function push<Push extends keyof PillPushes>(name: Push, payload: PillPushes[Push]): void {
+    window()?.push(name, payload);
+  }
+
+  function positionHud(): void {
+    const made = window();
+    if (!made) return;
+    attempt('could not position HUD', () => {
+      const display = displays.nearest(displays.pointer());
+      displayId = display.id;
+      made.setBounds(placeOn(display.workArea, size));
+    });
+  }
+
+  /** Within the window. */
+  function shape(): Rectangle {
+    const width = Math.min(size.width, Math.round(pill.width) + 2 * PAD);
+    const height = Math.min(size.height, Math.round(pill.height) + 2 * PAD);
+    return { x: Math.round((size.width - width) / 2), y: size.height - height, width, height };
+  }
+
+  function applyHudShape(): void {
+    const made = window();
+    if (regime !== 'shaped' || !made || isCutAway) return;
+    attempt("could not shape the pill's window", () => made.setShape(shape()));
+  }
+
+  /** A dictation starts where the pointer is; at rest the pill goes along with it. */
+  function followCursorDisplay(): void {
+    if (!window()?.isVisible() || displays.all().length < 2) return;
+    if (displays.nearest(displays.pointer()).id !== displayId) positionHud();
+  }
+
+  function displaysChanged(): void {
+    positionHud();
+    clearInterval(follow);
+    if (displays.all().length < 2) return;
+    follow = setInterval(() => {
+      if (hudLastState() === 'idle') followCursorDisplay();
+    }, FOLLOW_EVERY_MS);
+  }
+
+  function watchPage(made: ShellWindow): void {
+    made.on('page-loaded', () => {
+      loadedAt = Date.now();
+      positionHud();
+      applyHudShape();
+      ports.pageLoaded();
+      logger.info('HUD overlay window created and loaded');
+    });
+    made.on('page-gone', ({ reason }) => {
+      logger.warn(`the pill's renderer died: ${reason}`);
+      // A host that dies brings its windows back by itself.
+      if (reason !== 'host-died' && Date.now() - loadedAt > WORTH_RELOADING_MS) made.reload();
+    });
+    made.on('console', ({ level, text, source, line }) => {
+      if (level >= 2) logger.warn(`pill renderer: ${text}${source ? ` (${source.split('/').at(-1)}:${line})` : ''}`);
+    });
+  }
+
+  return {
+    window,
+    push,
+    positionHud,
+    applyHudShape,
+    followCursorDisplay,
+    regime,
+
+    createHudWindow(): void {
+      const made = ports.shell.createWindow({
+        kind: 'overlay',
+        title: 'Murvo',
+        ...size,
+        transparent: true,
+        ground: '#00000000',
+        page: 'hud/index.html',
+        bridge: 'pill',
+        messages: ports.messages,
+        ...platform.hudWindowFlags?.(),
+      });
+      current = made;
+      platform.floatOverlay(made);
+      watchPage(made);
+      displays.onChange(displaysChanged);
+      displaysChanged();
+      // Before it is ever shown, so that its full size never catches a click.
+      applyHudShape();
+    },
+
+    /** One that died right after it had loaded gets its next chance with the next state. */
+    revive(): void {
+      const made = window();
+      if (made?.isPageGone() && !made.isLoading()) made.reload();
+    },
+
+    /** Before a state is sent, so that the pill never grows inside a window too small for it. */
+    openFor(state: PillState): void {
+      const known = settled.get(LAYERS[state] ?? '');
+      if (!known || regime === 'fitting') return;
+      // The margin that the page adds to its own requests.
+      const wanted = { width: known.width * 1.04 + 4, height: known.height * 1.06 + 2 };
+      if (regime === 'shaped') {
+        const room = { width: Math.ceil(wanted.width), height: Math.ceil(wanted.height) };
+        if (fits(room, pill)) return;
+        pill = larger(pill, room);
+        applyHudShape();
+      } else if (window() && !fits(padded(wanted), size)) {
+        size = larger(size, padded(wanted));
+        positionHud();
+      }
+    },
+
+    /** The page has measured what it draws. `settled` names the layer that has come to rest. */
+    resize(request: SizeRequest): void {
+      const width = Number(request.w) || 0;
+      const height = Number(request.h) || 0;
+      const layer = String(request.settled);
+      if (settled.has(layer) && width > 20 && width <= MOST.width) {
+        settled.set(layer, { width, height: Math.max(16, height) });
+      }
+      if (regime === 'shaped') {
+        pill = { width: Math.max(20, width), height: Math.max(16, height) };
+        applyHudShape();
+        return;
+      }
+      const wanted = padded({ width, height });
+      const onlyGrows = regime === 'growing' && hudLastState() !== 'idle';
+      const next = onlyGrows ? larger(size, wanted) : wanted;
+      if (regime === 'growing' && next.width === size.width && next.height === size.height) return;
+      size = next;
+      positionHud();
+    },
+
+    /** Leaves one clear pixel: unmapped and mapped again, a transparent window flickers. */
+    cutAway(): void {
+      isCutAway = true;
+      window()?.setShape({ x: 0, y: 0, width: 1, height: 1 });
+    },
+    openAgain(): void {
+      isCutAway = false;
+      positionHud();
+      applyHudShape();
+    },
+
+    isUnderPointer(): boolean {
+      const made = window();
+      if (!made?.isVisible() || isCutAway) return false;
+      const { x, y } = displays.pointer();
+      const bounds = made.bounds();
+      const part = regime === 'shaped' ? shape() : { x: 0, y: 0, ...size };
+      const left = bounds.x + part.x + PAD;
+      const top = bounds.y + part.y + PAD;
+      return x >= left && x < left + part.width - 2 * PAD && y >= top && y < top + part.height - 2 * PAD;
+    },
+  };
+}
