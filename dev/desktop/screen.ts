@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { closeSync, openSync, readSync } from 'node:fs';
 import { crc32, deflateSync } from 'node:zlib';
 
 export interface Area {
@@ -18,13 +18,21 @@ export interface Picture {
 
 /** Reads the X server's own picture memory (a file in XWD form): no process, and quick enough to watch a change. */
 export function readScreen(file: string, area?: Area): Picture {
-  const memory = readFileSync(file);
-  const field = (index: number) => memory.readUInt32BE(index * 4);
+  const screen = openSync(file, 'r');
+  const read = (from: number, length: number) => {
+    const bytes = Buffer.alloc(length);
+    readSync(screen, bytes, 0, length, from);
+    return bytes;
+  };
+  const header = read(0, 100);
+  const field = (index: number) => header.readUInt32BE(index * 4);
   const [start, screenWidth, screenHeight, stride] = [field(0) + field(19) * 12, field(4), field(5), field(12)];
   const { x: left, y: top, ...size } = area ?? { x: 0, y: 0, width: screenWidth, height: screenHeight };
   const width = Math.min(size.width, screenWidth - left);
   const height = Math.min(size.height, screenHeight - top);
-  const offset = (x: number, y: number) => start + (top + y) * stride + (left + x) * 4;
+  const memory = read(start + top * stride, height * stride);
+  closeSync(screen);
+  const offset = (x: number, y: number) => y * stride + (left + x) * 4;
 
   return {
     width,

@@ -41,7 +41,15 @@ async function bundles() {
   return [
     { ...node, entryPoints: byName(named(/^app\/main\.ts$/)), outdir: dist },
     { ...node, entryPoints: byName(named(/\.host\.ts$/)), outdir: path.join(dist, 'hosts') },
-    { ...node, entryPoints: { service: path.join(root, 'dev/service/main.ts') }, outdir: path.join(dist, 'dev') },
+    {
+      ...node,
+      entryPoints: {
+        service: path.join(root, 'dev/service/main.ts'),
+        demonstration: path.join(root, 'dev/desktop/demonstration.ts'),
+        benchmark: path.join(root, 'dev/desktop/benchmark.ts'),
+      },
+      outdir: path.join(dist, 'dev'),
+    },
     {
       ...page,
       entryPoints: byName(named(/^app\/bridge\/[^/]+(?<!\.test)\.ts$/)),
