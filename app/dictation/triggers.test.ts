@@ -1,0 +1,277 @@
+import { EventEmitter } from 'node:events';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createBackground } from '../core/background';
+import { DEFAULT_SETTINGS } from '../shared/settings';
+import type { RecordingTrigger } from './recording';
+import { createTriggers } from './triggers';
+
+/** The hook's processes, the last one first. */
+const { hooks } = vi.hoisted(() => ({ hooks: [] as (EventEmitter & { alive: boolean })[] }));
+
+vi.mock('node:child_process', () => ({
+  fork() {
+    const hook = Object.assign(new EventEmitter(), {
+      alive: true,
+      send() {},
+      kill() {
+        hook.alive = false;
+      },
+    });
+    hooks.unshift(hook);
+    return hook;
+  },
+}));
+
+interface Options {
+  globalShortcut?: string;
+  pushToTalk?: boolean;
+}
+
+async function setup(options: Options = {}) {
+  const state = {
+    settings: { ...DEFAULT_SETTINGS, ...options },
+    recording: false,
+    refuses: false,
+    registered: [] as string[],
+    taken: [] as string[],
+    captured: [] as string[],
+  };
+  const recording = {
+    recordingActive: () => state.recording,
+    beginRecording: async () => {
+      state.recording = !state.refuses;
+    },
+    endRecording() {
+      state.recording = false;
+      triggers.resetPttState();
+    },
+    toggleRecording() {
+      if (state.recording) recording.endRecording();
+      else void recording.beginRecording();
+    },
+  };
+  const logger = { info() {}, warn() {}, error() {} };
+  const triggers = createTriggers({
+    logger,
+    background: createBackground(logger),
+    platform: {
+      defaultToggleHotkey: 'Control+Space',
+      osReservedShortcuts: [],
+      grant: { required: false, status: () => true, request: () => true },
+      sessionType: () => 'x11',
+      startPushToTalk: () => false,
+      stopPushToTalk() {},
+    },
+    settings: {
+      current: () => state.settings,
+      keep(key, value) {
+        state.settings = { ...state.settings, [key]: value };
+      },
+      saveSettings(changes) {
+        state.settings = { ...state.settings, ...(changes as object) };
+        triggers.registerToggleHotkey();
+        return state.settings;
+      },
+    },
+    shortcuts: {
+      register(accel) {
+        if (state.taken.includes(accel)) return false;
+        state.registered.push(accel);
+        return true;
+      },
+      unregister(accel) {
+        state.registered = state.registered.filter((other) => other !== accel);
+      },
+      isRegistered: (accel) => state.registered.includes(accel),
+    },
+    recording,
+    hookScript: '',
+    send: (_push, accel) => state.captured.push(accel),
+    pushEnvironment() {},
+  });
+  triggers.registerToggleHotkey();
+  const tell = (message: object) => hooks[0]?.emit('message', { at: Date.now(), ...message });
+  const startHook = async () => {
+    const started = triggers.startUiohook();
+    tell({ listening: true });
+    return started;
+  };
+  await startHook();
+  return {
+    state,
+    triggers,
+    startHook,
+    down: (key: 'left' | 'right') => tell({ input: 'keydown', key }),
+    up: (key: 'left' | 'right') => tell({ input: 'keyup', key }),
+    press: (button: number) => tell({ input: 'mousedown', button }),
+    letGo: (button: number) => tell({ input: 'mouseup', button }),
+    /** As the toggle shortcut or an agent does. */
+    open(trigger?: RecordingTrigger) {
+      state.recording = true;
+      if (trigger) triggers.heldBy(trigger);
+    },
+  };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  hooks.length = 0;
+});
+afterEach(() => vi.useRealTimers());
+
+describe('both Control keys', () => {
+  it.each([
+    [0, true],
+    [600, true],
+    [601, false],
+  ])('%i ms apart start a recording: %s', async (gap, starts) => {
+    const { state, down } = await setup();
+    down('left');
+    vi.advanceTimersByTime(gap);
+    down('right');
+    expect(state.recording).toBe(starts);
+  });
+
+  it('have to go down again after a release, both of them', async () => {
+    const { state, down, up } = await setup();
+    down('left');
+    down('right');
+    up('left');
+    expect(state.recording).toBe(false);
+    down('left');
+    expect(state.recording).toBe(false);
+  });
+
+  it('hold nothing when recording is refused, and leave a toggled recording alone', async () => {
+    const { state, down, up, open } = await setup();
+    state.refuses = true;
+    down('left');
+    down('right');
+    open();
+    up('right');
+    up('left');
+    expect(state.recording).toBe(true);
+    down('right');
+    down('left');
+    up('left');
+    expect(state.recording).toBe(true);
+  });
+
+  it('take over what an agent has asked for', async () => {
+    const { state, down, up, open } = await setup();
+    open('agent');
+    up('left');
+    expect(state.recording).toBe(true);
+    down('left');
+    down('right');
+    up('left');
+    expect(state.recording).toBe(false);
+  });
+
+  it('do nothing with push-to-talk off', async () => {
+    const { state, down } = await setup({ pushToTalk: false, globalShortcut: 'Mouse4' });
+    down('left');
+    down('right');
+    expect(state.recording).toBe(false);
+  });
+});
+
+describe('a side button', () => {
+  it('records while it is held, and only the assigned one', async () => {
+    const { state, press, letGo, open } = await setup({ globalShortcut: 'Mouse5' });
+    press(4);
+    expect(state.recording).toBe(false);
+    press(5);
+    letGo(4);
+    expect(state.recording).toBe(true);
+    letGo(5);
+    expect(state.recording).toBe(false);
+    open();
+    press(5);
+    letGo(5);
+    expect(state.recording).toBe(true);
+  });
+
+  it('toggles with push-to-talk off', async () => {
+    const { state, press, letGo } = await setup({ globalShortcut: 'Mouse4', pushToTalk: false });
+    press(4);
+    letGo(4);
+    expect(state.recording).toBe(true);
+    press(4);
+    expect(state.recording).toBe(false);
+  });
+});
+
+describe('capturing a shortcut', () => {
+  const capture = ({ triggers }: Awaited<ReturnType<typeof setup>>, on: boolean) =>
+    triggers.requests['set-hotkey-capturing'](on);
+
+  it('takes a side button, also with push-to-talk off', async () => {
+    const program = await setup({ pushToTalk: false });
+    expect(hooks).toHaveLength(0);
+    await capture(program, true);
+    await program.startHook();
+    program.press(5);
+    expect(program.state).toMatchObject({ recording: false, captured: ['Mouse5'], registered: [] });
+    expect(program.state.settings.globalShortcut).toBe('Mouse5');
+    program.press(5);
+    expect(program.state.recording).toBe(true);
+  });
+
+  it('keeps a fallback out of the way until it ends, also when the page has gone', async () => {
+    const program = await setup();
+    const { state, triggers } = program;
+    state.taken = ['Control+Space'];
+    state.registered = [];
+    triggers.registerToggleHotkey();
+    expect(state.registered).toEqual(['Control+Alt+Space']);
+    await capture(program, true);
+    triggers.watch();
+    expect(state.registered).toEqual([]);
+    triggers.endCapture();
+    expect(state.registered).toEqual(['Control+Alt+Space']);
+    state.taken = [];
+    triggers.watch();
+    expect(state.registered).toEqual(['Control+Space']);
+  });
+});
+
+describe('the hook’s process', () => {
+  it('takes a held recording along when it dies, and comes back at once', async () => {
+    const { state, triggers, down } = await setup();
+    vi.advanceTimersByTime(10_000);
+    down('left');
+    down('right');
+    hooks[0]?.emit('exit', null, 'SIGSEGV');
+    expect(state.recording).toBe(false);
+    expect(triggers.uiohookStarted()).toBe(false);
+    expect(hooks).toHaveLength(2);
+  });
+
+  it('is ended when it hangs', async () => {
+    const { triggers } = await setup();
+    const [hook] = hooks;
+    for (let tick = 0; tick < 3; tick++) {
+      triggers.watch();
+      hook?.emit('message', { alive: true });
+    }
+    expect(hook?.alive).toBe(true);
+    for (let tick = 0; tick < 3; tick++) triggers.watch();
+    expect(hook?.alive).toBe(false);
+  });
+
+  it('is tried ever more seldom while it does not start', async () => {
+    const { triggers } = await setup();
+    hooks[0]?.emit('exit', 1, null);
+    let tries = 0;
+    for (let tick = 0; tick < 60; tick++) {
+      triggers.watch();
+      if (hooks.length === 1 + tries) continue;
+      tries += 1;
+      hooks[0]?.emit('message', { failed: 'cannot open the X display' });
+      await vi.advanceTimersByTimeAsync(5000);
+    }
+    // Of the 60 chances in 5 minutes.
+    expect(tries).toBe(8);
+  });
+});

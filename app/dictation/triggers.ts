@@ -1,0 +1,211 @@
+import type { Background } from '../core/background';
+import {
+  MOUSE_BUTTON_BACK,
+  MOUSE_BUTTON_FORWARD,
+  mouseAccelFor,
+  mouseButtonFromAccel,
+  PTT_SIMULTANEITY_MS,
+} from '../core/constants';
+import type { Logger } from '../core/logger';
+import type { SettingsKeeper } from '../core/settings';
+import type { PlatformAdapter } from '../platform/contract';
+import type { RequestHandlers } from '../shared/channels';
+import type { GlobalShortcuts } from '../shell/contract';
+import type { HookInput } from './input-hook';
+import type { Recording, RecordingTrigger } from './recording';
+import { createKeyListener } from './triggers-hook';
+import { createToggleShortcut } from './triggers-shortcut';
+
+export interface TriggerPorts {
+  logger: Logger;
+  background: Background;
+  platform: Pick<
+    PlatformAdapter,
+    'defaultToggleHotkey' | 'osReservedShortcuts' | 'grant' | 'sessionType' | 'startPushToTalk' | 'stopPushToTalk'
+  >;
+  settings: Pick<SettingsKeeper, 'current' | 'keep' | 'saveSettings'>;
+  shortcuts: Pick<GlobalShortcuts, 'register' | 'unregister' | 'isRegistered'>;
+  recording: Pick<Recording, 'recordingActive' | 'beginRecording' | 'endRecording' | 'toggleRecording'>;
+  /** The built script of the hook's process. */
+  hookScript: string;
+  send(push: 'hotkey-captured', accel: string): void;
+  pushEnvironment(): void;
+}
+
+export type Triggers = ReturnType<typeof createTriggers>;
+
+const LINES_PER_BUTTON = 5;
+
+/** Everything outside the program's own windows that starts and ends a dictation. */
+export function createTriggers(ports: TriggerPorts) {
+  const { logger, platform, settings, recording } = ports;
+  const downAt: { left: number | null; right: number | null } = { left: null, right: null };
+  let recordingTrigger: RecordingTrigger | null = null;
+  let hotkeyCapturing = false;
+  let platformPttStarted = false;
+  const mouseButtonsSeen = new Map<number, number>();
+
+  const pushToTalk = () => settings.current().pushToTalk !== false;
+  const assignedMouseButton = () => mouseButtonFromAccel(settings.current().globalShortcut);
+  const somethingHeld = () => pushToTalk() || assignedMouseButton() !== null;
+
+  const toggle = createToggleShortcut({
+    ...ports,
+    globalShortcut: () => settings.current().globalShortcut,
+    keepShortcut: (accel) => settings.keep('globalShortcut', accel),
+    toggleRecording: recording.toggleRecording,
+  });
+  const listener = createKeyListener({
+    ...ports,
+    script: ports.hookScript,
+    wanted: () => somethingHeld() || hotkeyCapturing,
+    heard,
+    lost() {
+      downAt.left = null;
+      downAt.right = null;
+      if (!pushToTalk()) return;
+      release('mouse');
+      if (!platformPttStarted) release('ptt');
+    },
+    changed: ports.pushEnvironment,
+  });
+
+  /** A recording that this starts, or that an agent has asked for, lasts until the release. */
+  function hold(trigger: RecordingTrigger): void {
+    if (recording.recordingActive()) {
+      if (recordingTrigger === 'agent') recordingTrigger = trigger;
+      return;
+    }
+    ports.background('starting to record', recording.beginRecording);
+    recordingTrigger = recording.recordingActive() ? trigger : null;
+  }
+
+  function release(trigger: RecordingTrigger): void {
+    if (recording.recordingActive() && recordingTrigger === trigger) recording.endRecording();
+  }
+
+  function controlDown(key: 'left' | 'right', at: number): void {
+    downAt[key] = at;
+    const { left, right } = downAt;
+    if (left !== null && right !== null && Math.abs(left - right) <= PTT_SIMULTANEITY_MS) hold('ptt');
+  }
+
+  function controlUp(key: 'left' | 'right'): void {
+    downAt[key] = null;
+    release('ptt');
+  }
+
+  /** Tells whether a mouse's side buttons reach the system at all: its own software may turn them into keys. */
+  function noteMouseButton(button: number): void {
+    const seen = mouseButtonsSeen.get(button) ?? 0;
+    if (seen >= LINES_PER_BUTTON) return;
+    mouseButtonsSeen.set(button, seen + 1);
+    const assigned = assignedMouseButton();
+    const trigger = assigned ? mouseAccelFor(assigned) : 'keyboard/none';
+    logger.info(`mouse: side button ${button} reported by the system (assigned trigger: ${trigger})`);
+  }
+
+  function captureMouseShortcut(button: number): void {
+    hotkeyCapturing = false;
+    const accel = mouseAccelFor(button);
+    logger.info(`hotkey capture: assigned side mouse button -> ${accel}`);
+    settings.saveSettings({ globalShortcut: accel });
+    ports.send('hotkey-captured', accel);
+  }
+
+  function buttonDown(button: number): void {
+    noteMouseButton(button);
+    if (button !== MOUSE_BUTTON_BACK && button !== MOUSE_BUTTON_FORWARD) return;
+    if (hotkeyCapturing) {
+      captureMouseShortcut(button);
+    } else if (button === assignedMouseButton()) {
+      if (pushToTalk()) hold('mouse');
+      else toggleByButton();
+    }
+  }
+
+  function toggleByButton(): void {
+    recording.toggleRecording();
+    recordingTrigger = recording.recordingActive() ? 'mouse' : null;
+  }
+
+  function heard(told: HookInput): void {
+    if (told.input === 'mousedown') buttonDown(told.button);
+    else if (!pushToTalk()) return;
+    else if (told.input === 'keydown') controlDown(told.key, told.at);
+    else if (told.input === 'keyup') controlUp(told.key);
+    else if (told.button === assignedMouseButton()) release('mouse');
+  }
+
+  function setCapturing(capturing: boolean): void {
+    hotkeyCapturing = capturing;
+    if (!capturing) {
+      toggle.registerToggleHotkey();
+      return;
+    }
+    // What the person presses now has to reach the window instead.
+    toggle.letGo();
+    ports.background('the global key listener', listener.startUiohook);
+  }
+
+  const requests: Pick<RequestHandlers, 'set-hotkey-capturing'> = {
+    'set-hotkey-capturing': (capturing) => {
+      setCapturing(capturing === true);
+      return { ok: true };
+    },
+  };
+
+  return {
+    requests,
+    registerToggleHotkey: toggle.registerToggleHotkey,
+    moveReservedShortcut: toggle.moveReservedShortcut,
+    hotkeyState: toggle.hotkeyState,
+    uiohookStarted: listener.uiohookStarted,
+    startUiohook: listener.startUiohook,
+    stopUiohook: listener.stopUiohook,
+    assignedMouseButton,
+    /** Something that needs a watch over keys or buttons is switched on. */
+    somethingHeld,
+
+    recordingTrigger: () => recordingTrigger,
+    /** For a recording that no key holds. */
+    heldBy(trigger: RecordingTrigger): void {
+      recordingTrigger = trigger;
+    },
+    resetPttState(): void {
+      downAt.left = null;
+      downAt.right = null;
+      recordingTrigger = null;
+    },
+    /** Push-to-talk was switched off: nothing will tell of the release. */
+    endHeldRecording: () => release('ptt'),
+
+    platformPttStarted: () => platformPttStarted,
+    startPlatformPushToTalk(): void {
+      if (platformPttStarted || !pushToTalk()) return;
+      platformPttStarted = platform.startPushToTalk({
+        onDown() {
+          if (pushToTalk() && !recording.recordingActive()) hold('ptt');
+        },
+        onUp() {
+          if (recording.recordingActive()) recording.endRecording();
+        },
+      });
+    },
+    stopPlatformPushToTalk(): void {
+      platform.stopPushToTalk();
+      platformPttStarted = false;
+    },
+
+    /** No page is there any more that could end a capture. */
+    endCapture(): void {
+      if (hotkeyCapturing) setCapturing(false);
+    },
+
+    /** Every 5 s: what was missing may have come, and another program may have let go of the shortcut. */
+    watch(): void {
+      listener.watchUiohook();
+      if (toggle.hotkeyState().conflict && !hotkeyCapturing) toggle.registerToggleHotkey();
+    },
+  };
+}
