@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import type { Duplex } from 'node:stream';
 import type { Logger } from '../core/logger';
 import { createFrameReader, type Frame, frameHead } from './frames';
@@ -55,15 +56,25 @@ const ENGINE_SWITCHES = [
   '--dns-prefetch-disable',
 ];
 
+/** Without one, Qt would start a bus of its own and leave it running. */
+function hasSessionBus(): boolean {
+  const { DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR } = process.env;
+  return Boolean(DBUS_SESSION_BUS_ADDRESS) || (XDG_RUNTIME_DIR ? existsSync(`${XDG_RUNTIME_DIR}/bus`) : false);
+}
+
 function environment(): NodeJS.ProcessEnv {
+  // Without a graphics card the other way costs three times the processor, and a bad driver would take the host down.
+  const drawing = process.env.QT_QUICK_BACKEND ?? 'software';
   const more = process.env.QTWEBENGINE_CHROMIUM_FLAGS;
   return {
-    // Without a graphics card the other way costs three times the processor, and a bad driver would take the host down.
-    QT_QUICK_BACKEND: 'software',
     QT_RELY_ON_NET_WORKAREA_ATOM: '1',
     // Thirty lines about graphics at each start would bury the last words of a host that dies.
     QT_LOGGING_RULES: 'qt.webenginecontext.info=false',
+    // Loading a graphics driver that nobody uses is a third of the start.
+    ...(drawing === 'software' ? { QT_XCB_GL_INTEGRATION: 'none' } : {}),
+    ...(hasSessionBus() ? {} : { DBUS_SESSION_BUS_ADDRESS: 'disabled:' }),
     ...process.env,
+    QT_QUICK_BACKEND: drawing,
     // A Wayland client can neither place nor raise its windows.
     ...(process.platform === 'linux' ? { QT_QPA_PLATFORM: 'xcb' } : {}),
     QTWEBENGINE_CHROMIUM_FLAGS: [...ENGINE_SWITCHES, ...(more ? [more] : [])].join(' '),

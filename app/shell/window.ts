@@ -20,7 +20,7 @@ export interface ManagedWindow extends ShellWindow {
   /** Something that the host told about this window. */
   hear(kind: string, told: Told, bytes: Uint8Array): void;
   hostDied(): void;
-  /** In a host that has just come up. */
+  /** The same window once more, in a host that doesn't have it. */
   rebuild(): void;
 }
 
@@ -221,6 +221,12 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     isLoading: () => loading,
     isPageGone: () => pageGone,
     reload() {
+      if (pageGone) {
+        // A page that follows a dead one in the same view may start without its scripts.
+        host.send({ do: 'destroy', window: id });
+        self.rebuild();
+        return;
+      }
       loading = true;
       send('load');
     },
@@ -245,6 +251,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
       const was = { visible: self.isVisible(), minimised: self.isMinimised(), maximised: self.isMaximised() };
       comeBack = was.visible && !was.minimised ? (self.isFocused() ? 'show' : 'showInactive') : null;
       loading = true;
+      pageGone = false;
       create();
       for (const [operation, details] of lasting) send(operation, details);
       if (was.minimised) send('minimise');
