@@ -38,20 +38,18 @@ const RECORDER_STOP_MS = 2000;
 /** A container with next to nothing in it: silence or a tap. */
 const LEAST_BYTES = 2000;
 
-/** Fulfilled when the recorder has given its last piece, or has kept us waiting for too long. */
-function lastPiece(recorder: MediaRecorder): Promise<void> {
-  if (recorder.state === 'inactive') return Promise.resolve();
-  return new Promise((resolve) => {
-    const limit = setTimeout(() => {
+/** The recorder's last piece is there, or it has kept us waiting for too long. */
+async function lastPiece({ recorder, ended }: Take): Promise<void> {
+  let limit: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<void>((resolve) => {
+    limit = setTimeout(() => {
       console.warn('the recorder never reported onstop; going on with what was captured');
       resolve();
     }, RECORDER_STOP_MS);
-    recorder.onstop = () => {
-      clearTimeout(limit);
-      resolve();
-    };
-    recorder.stop();
   });
+  if (recorder.state !== 'inactive') recorder.stop();
+  await Promise.race([ended, late]);
+  clearTimeout(limit);
 }
 
 /**
@@ -151,7 +149,7 @@ export function createHandover(ports: HandoverPorts) {
 
     async finishStop(take: Take | null, send: boolean): Promise<void> {
       // A microphone that was unplugged ends its recorder by itself; what was said until then is there.
-      const isEmpty = take?.recorder.state === 'inactive' && take.pieces.length === 0;
+      const isEmpty = take?.hasEnded && take.pieces.length === 0;
       if (!take || take.handedOver || isEmpty) {
         return nothingComes(take?.handedOver ? null : take, send ? 'micUnavailable' : null);
       }
@@ -159,7 +157,7 @@ export function createHandover(ports: HandoverPorts) {
       let heard: Heard | null = null;
       try {
         const early = send ? nameLocalTake(take) : null;
-        await lastPiece(take.recorder);
+        await lastPiece(take);
         if (send) heard = await handOver(take, early);
         else {
           dropSent(take);

@@ -88,22 +88,42 @@ export function createRecorder(ports: RecorderPorts) {
       // One after the other: reading a piece takes time, and their order is the recording.
       if (live) sending = sending.then(async () => api.liveChunk(serial, await data.arrayBuffer())).catch(() => {});
     };
-    return { serial, recorder, pieces, live, voice, startedInWindow: ports.hasFocus(), feed, handedOver: false };
+    let end = () => {};
+    const ended = new Promise<void>((resolve) => {
+      end = resolve;
+    });
+    const take: Take = {
+      serial,
+      recorder,
+      pieces,
+      live,
+      voice,
+      feed,
+      ended,
+      startedInWindow: ports.hasFocus(),
+      hasEnded: false,
+      handedOver: false,
+    };
+    recorder.onstop = () => {
+      take.hasEnded = true;
+      end();
+    };
+    return take;
   }
 
   function begin(take: Take, marks: Record<string, number>) {
-    const { recorder, serial } = take;
-    current = take;
-    microphone.noteRecorder(recorder);
-    if (take.live) {
-      const options = { sourceLanguage: ports.spokenLanguage(), private: ports.settings().privateByDefault === true };
-      ask(() => api.liveStart(serial, options));
-    }
+    const { recorder, serial, live } = take;
     const startedAt = performance.now();
     recorder.onstart = () => {
       ask(() => api.recLive({ ...marks, recorder: performance.now() - startedAt }));
     };
-    recorder.start(...(take.live ? [LIVE_SLICE_MS] : []));
+    recorder.start(...(live ? [LIVE_SLICE_MS] : []));
+    current = take;
+    microphone.noteRecorder(recorder);
+    if (live) {
+      const options = { sourceLanguage: ports.spokenLanguage(), private: ports.settings().privateByDefault === true };
+      ask(() => api.liveStart(serial, options));
+    }
     ports.voice.forget();
     ports.levels.startHudLevels();
     stage.begins(take);
@@ -178,7 +198,8 @@ export function createRecorder(ports: RecorderPorts) {
     const tick = () => {
       const now = performance.now();
       if (graph.micRms() > threshold) lastVoiceAt = now;
-      if (now - lastVoiceAt >= STOP_TAIL_MS || now - startedAt >= STOP_TAIL_MAX_MS) return closeTail(true);
+      const isQuiet = take.hasEnded || now - lastVoiceAt >= STOP_TAIL_MS;
+      if (isQuiet || now - startedAt >= STOP_TAIL_MAX_MS) return closeTail(true);
       if (now - slicedAt >= STOP_TAIL_SLICE_MS) {
         slicedAt = now;
         requestData();

@@ -13,6 +13,9 @@ export interface Take {
   readonly voice: VoiceTarget | null;
   /** The window had the focus: the text stays here. */
   readonly startedInWindow: boolean;
+  /** Fulfilled when the recorder has given its last piece: at the stop, or when the microphone is gone. */
+  readonly ended: Promise<void>;
+  hasEnded: boolean;
   feed: SampleFeed | null;
   /** Its hand-over has begun, and happens once. */
   handedOver: boolean;

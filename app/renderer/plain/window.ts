@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import type { Engine } from '../engine/engine';
 import type { HomeState } from '../engine/home';
+import { createOscillogram } from '../engine/oscillogram';
 import { ask } from '../kit/ask';
 
 /** The window until its real screens stand: who is signed in, what is going on, and the last text. */
@@ -134,16 +135,16 @@ export function mountWindow(engine: Engine, page: Document): void {
     const found = page.getElementById(id);
     return found instanceof HTMLCanvasElement ? found : null;
   };
-  const oscillogram = engine.oscillogram(() => canvas('lst-wave'));
-  let wave: ReturnType<typeof engine.waves.createWave> = null;
+  const oscillogram = createOscillogram(() => canvas('lst-wave'), engine.recording.graph.lstLevel);
+  let wave: ReturnType<typeof engine.recording.waves.createWave> = null;
   /** Moves only while something is going on. */
   function animate(state: HomeState) {
     oscillogram.stopListeningWave();
-    engine.waves.stopWaveLoop();
+    engine.recording.waves.stopWaveLoop();
     wave?.remove();
-    wave = engine.waves.createWave(canvas('wave'), { bars: 56 });
+    wave = engine.recording.waves.createWave(canvas('wave'), { bars: 56 });
     if (state === 'listening') oscillogram.startListeningWave();
-    if (state === 'processing') engine.waves.startWaveLoop();
+    if (state === 'processing') engine.recording.waves.startWaveLoop();
   }
 
   const { applyState, setHomeState } = engine;

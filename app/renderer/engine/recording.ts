@@ -1,0 +1,112 @@
+import type { MurvoBridge } from '../../shared/channels';
+import type { PublicSettings } from '../../shared/settings';
+import type { TextKey } from '../../texts';
+import { createAnnouncer } from '../kit/announcer';
+import { createAudioGraph } from './audio-graph';
+import type { Choices } from './choices';
+import { createHandover } from './handover';
+import type { Home, HomeState } from './home';
+import { createLevels } from './levels';
+import { createMicrophone } from './microphone';
+import { createRecorder } from './recorder';
+import type { Report } from './report';
+import { createSamples, newPcmNode, pcm16k } from './samples';
+import { createVoiceLevels } from './tail';
+import { createStage } from './take';
+import { createWaves, type WaveMode } from './waves';
+
+export interface RecordingPorts {
+  api: MurvoBridge;
+  choices: Pick<Choices, 'value'>;
+  home: Pick<Home, 'handleDictationResult' | 'voiceEnded'>;
+  settings(): Partial<PublicSettings>;
+  setHomeState(next: HomeState): void;
+  hasFocus(): boolean;
+  complain(key: TextKey): void;
+  reportRendererError: Report;
+}
+
+/** Everything that has to do with the microphone, joined. */
+export function createRecording(ports: RecordingPorts) {
+  const { api, choices, home, settings, complain, reportRendererError } = ports;
+  const micState = createAnnouncer<[state: WaveMode]>('microphone state');
+  const dictated = createAnnouncer<[ear: 'local' | 'cloud']>('dictated');
+  const microphoneOpened = createAnnouncer('microphone opened');
+  const spokenLanguage = () => choices.value('source') || 'auto';
+
+  const graph = createAudioGraph({ newContext: () => new AudioContext(), opened: () => void samples.pcmWorklet() });
+  const samples = createSamples({ api, graph, settings, spokenLanguage, newNode: newPcmNode });
+  const waves = createWaves(graph.spectrum);
+  const microphone = createMicrophone({
+    devices: navigator.mediaDevices,
+    platform: api.platform,
+    preferredMicId: () => settings().preferredMicId ?? '',
+    attachAnalyser: graph.attachAnalyser,
+    detachAnalyser: graph.detach,
+    opened: microphoneOpened.tell,
+    complain,
+    reportRendererError,
+  });
+  const voice = createVoiceLevels();
+  const levels = createLevels({ graph, voice, isRecording: () => recorder.isRecording(), hudLevel: api.hudLevel });
+  const stage = createStage({
+    setMicState(state) {
+      waves.setWaveMode(state);
+      micState.tell(state);
+    },
+    setHomeState: ports.setHomeState,
+  });
+  const handover = createHandover({
+    api,
+    stage,
+    samples,
+    pcm16k,
+    dictationOptions: () => ({
+      tone: choices.value('tone'),
+      audience: choices.value('audience'),
+      role: choices.value('role'),
+      sourceLanguage: choices.value('source'),
+      outputLanguage: choices.value('output'),
+      private: settings().privateByDefault === true,
+    }),
+    handleDictationResult: home.handleDictationResult,
+    voiceEnded: home.voiceEnded,
+    complain,
+    dictated: dictated.tell,
+  });
+  const recorder = createRecorder({
+    api,
+    microphone,
+    graph,
+    samples,
+    levels,
+    voice,
+    stage,
+    handover,
+    settings,
+    spokenLanguage,
+    hasFocus: ports.hasFocus,
+    voiceEnded: home.voiceEnded,
+    complain,
+    reportRendererError,
+  });
+
+  return {
+    graph,
+    microphone,
+    recorder,
+    samples,
+    waves,
+    /** Who heard the last dictation; none before the first. */
+    lastEar: handover.lastEar,
+    onMicState: micState.hear,
+    /** After each answer, whatever it was. */
+    onDictated: dictated.hear,
+    /** Devices have names from then on. */
+    onMicrophoneOpened: microphoneOpened.hear,
+    warmUp() {
+      graph.warmUp();
+      microphone.warmUp();
+    },
+  };
+}
