@@ -1,8 +1,11 @@
 import { PASTE_DELAY_MS } from '../core/constants';
+import { pause } from '../core/pause';
 import type { InputResult } from '../platform/contract';
 
 const READ_TIMEOUT_MS = 300;
 const RESTORE_AFTER_MS = 1200;
+const ARRIVAL_CHECKS = 15;
+const ARRIVAL_PAUSE_MS = 20;
 
 export interface CarrierPorts {
   /** Null: the owner did not answer in time, or not with the whole text. */
@@ -65,6 +68,15 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     if (before !== null) due = { text, before };
   }
 
+  /** Another process writes the clipboard. Were it late, the person's own clip would be pasted in place of the text. */
+  async function arrival(text: string): Promise<void> {
+    for (let check = 0; check < ARRIVAL_CHECKS; check++) {
+      const found = await read();
+      if (found === null || unspaced(found) === unspaced(text)) return;
+      await pause(ARRIVAL_PAUSE_MS);
+    }
+  }
+
   function giveBackLater(): void {
     const mine = due;
     if (!mine) return;
@@ -83,7 +95,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
         do {
           await ports.heldRecording();
           await occupy(text);
-          await prepare?.();
+          await Promise.all([prepare?.(), arrival(text)]);
         } while (ports.heldRecording());
         const result = await sendKeys();
         if (result.ok) giveBackLater();
@@ -97,3 +109,6 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       }),
   };
 }
+
+/** Some systems store line breaks in their own way. */
+const unspaced = (text: string) => text.replace(/\s+/g, '');

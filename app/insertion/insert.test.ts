@@ -6,7 +6,7 @@ beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }));
 afterEach(() => void vi.useRealTimers());
 
 /** A desktop with one clipboard and one editor, which fetches the clipboard a little after the paste chord. */
-function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine' } = {}) {
+function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine', lag = 0 } = {}) {
   const desk = {
     clip: clip as string | null,
     editor: [] as (string | null)[],
@@ -33,7 +33,11 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine' 
     clipboard: createClipboardCarrier({
       readClipboardText: async () => desk.clip,
       writeOwnClipboard: (text) => {
-        desk.clip = text;
+        const write = () => {
+          desk.clip = text;
+        };
+        if (lag) setTimeout(write, lag);
+        else write();
       },
       settings: () => ({ restoreClipboard }),
       heldRecording: () => desk.held,
@@ -93,6 +97,13 @@ function copyAfter(ms: number, text: string) {
     desk.clip = text;
   };
 }
+
+it('does not paste the old clip when the clipboard takes the text late', async () => {
+  const { desk, insertion } = desktop({ lag: 120 });
+  void insertion.insert('hello');
+  await vi.runAllTimersAsync();
+  expect(desk).toMatchObject({ editor: ['hello'], clip: 'mine' });
+});
 
 it('leaves the text on the clipboard when no key arrives', async () => {
   const { desk, insertion } = desktop();

@@ -1,4 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
 import koffi from 'koffi';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { createClipboardCarrier } from '../../app/insertion/clipboard';
@@ -82,7 +85,10 @@ const endAll = () => {
 describe('on an X11 desktop', () => {
   beforeAll(() => openDisplay());
   afterAll(endAll);
-  afterEach(() => run('xdotool', ['keyup', 'Control_L', 'keyup', 'Control_R']));
+  afterEach(async () => {
+    await run('xdotool', ['keyup', 'Control_L', 'keyup', 'Control_R']);
+    await run('setxkbmap', ['us']);
+  });
 
   it.each([
     ['a plain keyboard', ['us'], 0, []],
@@ -123,13 +129,20 @@ describe('on an X11 desktop', () => {
     second?.kill();
   });
 
-  it('names the terminal and its chord', async () => {
-    const terminal = start('xterm', ['-title', 'Shell']);
-    const { platform } = program();
+  it('a text arrives in a terminal', async () => {
+    const file = path.join(mkdtempSync(path.join(tmpdir(), 'terminal-')), 'line');
+    // Of all terminals only this one has to be told the usual chord.
+    const chord = 'XTerm.vt100.translations: #override Ctrl Shift <Key>V: insert-selection(CLIPBOARD)';
+    start('xterm', ['-title', 'Shell', '-xrm', chord, '-e', 'sh', '-c', `read -r line; printf %s "$line" > ${file}`]);
+    const { platform, x11Input, insertion } = program();
     await vi.waitFor(async () => expect(await platform.focusedWindowTitle()).toBe('Shell'), 10_000);
-    expect(platform.pasteChordFor(await platform.focusedWindowClass())).toBe('ctrl+shift+v');
-    terminal.kill();
+    expect(await insertion.insert('make test')).toMatchObject({ ok: true });
+    await vi.waitFor(async () => expect(await pasted()).not.toBe('make test'), 5000);
+    x11Input.sendChord('Return');
+    await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('make test'), 5000);
+    // Its window is gone now, which must not trouble anybody.
     await vi.waitFor(async () => expect(await platform.focusedWindowClass()).toBe(''), 5000);
+    rmSync(path.dirname(file), { recursive: true });
   });
 });
 

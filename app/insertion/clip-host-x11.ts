@@ -1,0 +1,120 @@
+import { createRequire } from 'node:module';
+import type { ClipRead } from './clip-host';
+
+/** One answer at a time goes to each place, so a late one is never taken for that of a later question. */
+export const PLACES = 8;
+
+export interface ClipAnswer {
+  place: number;
+  refused: boolean;
+}
+
+/** The X side of reading the clipboard. */
+export interface ClipConnection {
+  hasOwner(): boolean;
+  /** Asks the owner to lay the text into one of the places. */
+  ask(place: number): void;
+  /** What has come since the last call. */
+  answers(): ClipAnswer[];
+  take(place: number): ClipRead;
+  /** Rises whenever somebody copies. Where that can't be known it never equals itself. */
+  copies(): number;
+}
+
+const EVENT_BYTES = 192;
+const SELECTION_NOTIFY = 31;
+/** Where the event has its fields, each 64 bits wide. */
+const REQUESTOR = 32;
+const PROPERTY = 56;
+/** In units of 32 bits. */
+const MOST_UNITS = 65_536;
+
+/** Null without a display. */
+export function openClipboard(): ClipConnection | null {
+  if (!process.env.DISPLAY) return null;
+  const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi');
+  const x11 = koffi.load('libX11.so.6');
+  const display: unknown = x11.func('void *XOpenDisplay(const char *)')(null);
+  if (!display) return null;
+
+  const createWindow = x11.func('ulong XCreateSimpleWindow(void *, ulong, int, int, uint, uint, uint, ulong, ulong)');
+  const internAtom = x11.func('ulong XInternAtom(void *, const char *, int)');
+  const ownerOf = x11.func('ulong XGetSelectionOwner(void *, ulong)');
+  const convert = x11.func('int XConvertSelection(void *, ulong, ulong, ulong, ulong, ulong)');
+  const deleteProperty = x11.func('int XDeleteProperty(void *, ulong, ulong)');
+  const flush = x11.func('int XFlush(void *)');
+  const pending = x11.func('int XPending(void *)');
+  const nextEvent = x11.func('int XNextEvent(void *, void *)');
+  const free = x11.func('int XFree(void *)');
+  const getProperty = x11.func(
+    `int XGetWindowProperty(void *, ulong, ulong, long, long, int, ulong,
+     _Out_ ulong *, _Out_ int *, _Out_ ulong *, _Out_ ulong *, _Out_ void **)`,
+  );
+
+  const root: unknown = x11.func('ulong XDefaultRootWindow(void *)')(display);
+  const atom = (name: string): number => Number(internAtom(display, name, 0));
+  const [clipboard, utf8, incremental, property] = ['CLIPBOARD', 'UTF8_STRING', 'INCR', 'MURVO_CLIP'].map(atom);
+  // Windows rather than properties of one window: a refusal names no property.
+  const windows = Array.from({ length: PLACES }, () => Number(createWindow(display, root, 0, 0, 1, 1, 0, 0, 0)));
+
+  const event = Buffer.alloc(EVENT_BYTES);
+  const changeEvent = watchOwner(koffi, display, windows[0], clipboard);
+  let copies = changeEvent === null ? Number.NaN : 0;
+  const heard: ClipAnswer[] = [];
+
+  function readEvents(): void {
+    while (pending(display) > 0) {
+      nextEvent(display, event);
+      const type = event.readInt32LE(0);
+      if (type === changeEvent) copies += 1;
+      if (type !== SELECTION_NOTIFY) continue;
+      const place = windows.indexOf(Number(event.readBigUInt64LE(REQUESTOR)));
+      heard.push({ place, refused: event.readBigUInt64LE(PROPERTY) === 0n });
+    }
+  }
+
+  return {
+    hasOwner: () => Number(ownerOf(display, clipboard)) !== 0,
+    ask(place) {
+      deleteProperty(display, windows[place], property);
+      convert(display, clipboard, utf8, property, windows[place], 0);
+      flush(display);
+    },
+    answers() {
+      readEvents();
+      return heard.splice(0);
+    },
+    take(place) {
+      const [type, format, count, left, data] = [[0], [0], [0], [0], [null]];
+      getProperty(display, windows[place], property, 0, MOST_UNITS, 1, 0, type, format, count, left, data);
+      try {
+        // It would come piece by piece.
+        if (type[0] === incremental) return { text: null, large: true };
+        if (!data[0] || format[0] !== 8) return { text: '' };
+        const text = Buffer.from(koffi.view(data[0], Number(count[0]))).toString();
+        return Number(left[0]) > 0 ? { text, more: true } : { text };
+      } finally {
+        if (data[0]) free(data[0]);
+      }
+    },
+    copies() {
+      readEvents();
+      return copies;
+    },
+  };
+}
+
+/** The number of the event that tells of a new owner; null where the display or the computer can't tell. */
+function watchOwner(koffi: typeof import('koffi'), display: unknown, window: unknown, selection: unknown) {
+  try {
+    const fixes = koffi.load('libXfixes.so.3');
+    const [first, error] = [[0], [0]];
+    const known = fixes.func('int XFixesQueryExtension(void *, _Out_ int *, _Out_ int *)')(display, first, error);
+    if (!known) return null;
+    const NEW_OWNER = 1;
+    fixes.func('void XFixesSelectSelectionInput(void *, ulong, ulong, ulong)')(display, window, selection, NEW_OWNER);
+    return first[0] ?? null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,134 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { reasonOf } from '../core/errors';
+import type { Logger } from '../core/logger';
+import { pause } from '../core/pause';
+import { isRecord } from '../core/records';
+import type { PlatformAdapter } from '../platform/contract';
+
+/** What the reader's process answers. */
+export interface ClipRead {
+  /** False: there is no display to ask. */
+  x?: boolean;
+  /** Null: not now. */
+  text?: string | null;
+  /** Only the beginning of a longer text. */
+  more?: boolean;
+  large?: boolean;
+  timeout?: boolean;
+}
+
+export interface ClipboardReaderPorts {
+  logger: Pick<Logger, 'info' | 'warn'>;
+  platform: Pick<PlatformAdapter, 'id' | 'sessionType'>;
+  /** What the reader's process runs. */
+  script: string;
+  /** The desktop shell's own read, which waits for the clipboard's owner. */
+  readText(): Promise<string>;
+}
+
+export type ClipboardReader = ReturnType<typeof createClipboardReader>;
+
+const USUAL_MS = 500;
+const MOST_FAILURES = 3;
+/** Longer than any answer may take; the process hangs then. */
+const HUNG_MS = 5000;
+
+interface Question {
+  resolve(result: ClipRead): void;
+  reject(failure: Error): void;
+}
+
+/** One process that answers numbered questions; started by the first one, and again after it has ended. */
+function createReaderProcess(script: string) {
+  let child: ChildProcess | null = null;
+  let lastId = 0;
+  const questions = new Map<number, Question>();
+
+  function end(reason: string): void {
+    const ended = child;
+    child = null;
+    ended?.kill('SIGKILL');
+    for (const { reject } of questions.values()) reject(new Error(reason));
+    questions.clear();
+  }
+
+  function take(message: unknown): void {
+    if (!isRecord(message) || typeof message.id !== 'number') return;
+    const question = questions.get(message.id);
+    questions.delete(message.id);
+    if (message.ok === true && isRecord(message.result)) question?.resolve(message.result);
+    else question?.reject(new Error(String(message.error)));
+  }
+
+  function start(): ChildProcess {
+    const made = fork(script, { execArgv: [], stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
+    const ended = (reason: string) => {
+      if (child === made) end(reason);
+    };
+    made.on('error', (failure) => ended(failure.message));
+    made.on('exit', (code, signal) => ended(`the process stopped (${signal ?? code})`));
+    made.on('message', take);
+    return made;
+  }
+
+  return {
+    end,
+    read(timeoutMs: number): Promise<ClipRead> {
+      child ??= start();
+      const asked = child;
+      lastId += 1;
+      const id = lastId;
+      const hung = setTimeout(() => end('no answer'), HUNG_MS);
+      return new Promise<ClipRead>((resolve, reject) => {
+        questions.set(id, { resolve, reject });
+        asked.send({ id, op: 'clip.read', timeoutMs }, () => {});
+      }).finally(() => clearTimeout(hung));
+    },
+  };
+}
+
+/** Reads the clipboard without ever waiting longer than it was told: the text lies with the program that copied it. */
+export function createClipboardReader(ports: ClipboardReaderPorts) {
+  const { logger, platform } = ports;
+  const reader = createReaderProcess(ports.script);
+  let givenUp = false;
+  let failures = 0;
+
+  const hasReader = () =>
+    !givenUp && platform.id === 'linux' && process.env.MURVO_CLIP_HOST !== '0' && platform.sessionType() === 'x11';
+
+  function giveUp(): void {
+    givenUp = true;
+    reader.end('given up');
+  }
+
+  async function readWithReader(timeoutMs: number): Promise<string | null> {
+    let result: ClipRead;
+    try {
+      result = await reader.read(timeoutMs);
+    } catch (failure) {
+      failures += 1;
+      if (failures >= MOST_FAILURES && !givenUp) {
+        giveUp();
+        logger.warn(`clipboard: its reader would not start (${reasonOf(failure)}) - read as before`);
+      }
+      return null;
+    }
+    failures = 0;
+    if (result.x === false) {
+      if (!givenUp) logger.info('clipboard: no X for its own reader - read as before');
+      giveUp();
+      return ports.readText();
+    }
+    return typeof result.text === 'string' && !result.more ? result.text : null;
+  }
+
+  return {
+    /** Null: not in time, or not the whole text. */
+    async readClipboardText(timeoutMs = USUAL_MS): Promise<string | null> {
+      const read = hasReader() ? readWithReader(timeoutMs) : ports.readText();
+      return Promise.race([read.catch(() => null), pause(timeoutMs).then(() => null)]);
+    },
+    stop: giveUp,
+  };
+}
