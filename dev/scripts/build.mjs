@@ -35,7 +35,7 @@ async function bundles() {
       js: "import { createRequire as bundleRequire } from 'node:module'; const require = bundleRequire(import.meta.url);",
     },
   };
-  const page = { bundle: true, platform: 'browser', target: 'chrome102', format: 'iife', define, sourcemap: 'inline' };
+  const page = { bundle: true, platform: 'browser', target: 'chrome102', format: 'iife', define };
   const byName = (files) =>
     Object.fromEntries(files.map((file) => [path.basename(file).replace(/(\.host)?\.ts$/, ''), file]));
   return [
@@ -54,13 +54,15 @@ async function bundles() {
       ...page,
       entryPoints: byName(named(/^app\/bridge\/[^/]+(?<!\.test)\.ts$/)),
       outdir: path.join(dist, 'bridge'),
-      sourcemap: false,
     },
     {
       ...page,
       entryPoints: named(/^app\/renderer\/(hud\/)?(index|[^/]+\.worklet)\.ts$/),
       outbase: path.join(root, 'app/renderer'),
       outdir: path.join(dist, 'pages'),
+      // The pages hold their texts in eleven languages: escaped, or with a map inside, they start noticeably later.
+      charset: 'utf8',
+      sourcemap: 'linked',
     },
   ].filter((bundle) => Object.keys(bundle.entryPoints).length > 0);
 }
