@@ -50,7 +50,10 @@ async function* without(first: number, body: AsyncGenerator<Uint8Array>): AsyncG
   }
 }
 
-export function createSchemes(host: Host, logger: Pick<Logger, 'warn'>): Schemes & { forget(): void } {
+export function createSchemes(
+  host: Pick<Host, 'on' | 'send'>,
+  logger: Pick<Logger, 'warn'>,
+): Schemes & { forget(): void } {
   type Handler = (request: SchemeRequest) => Promise<SchemeResponse>;
   const handlers = new Map<string, Handler>();
   const running = new Map<number, { abort: AbortController; gate: ReturnType<typeof createGate> }>();
