@@ -1,5 +1,6 @@
 import { cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { type Build, findBuild } from './build';
 import { type Editor, openEditor, openTerminal } from './editor';
 import { createInput, type Input } from './input';
 import { createMurvo, type Murvo, type MurvoOptions } from './murvo';
@@ -119,6 +120,11 @@ export async function createDesktop(options: DesktopOptions = {}): Promise<Deskt
 function joined(session: Session, sound: Sound): Desktop {
   const input = createInput(session);
   const programs: Murvo[] = [];
+  let found: Promise<Build> | undefined;
+  const build = () => {
+    found ??= findBuild(session);
+    return found;
+  };
   const picture = (area?: Area) => readScreen(path.join(session.home, 'Xvfb_screen0'), area);
   const savePicture = (file: string, area?: Area) => {
     mkdirSync(path.dirname(file), { recursive: true });
@@ -131,7 +137,7 @@ function joined(session: Session, sound: Sound): Desktop {
     openEditor: () => openEditor(session, input),
     openTerminal: () => openTerminal(session, input),
     createMurvo(options) {
-      const murvo = createMurvo(session, input, options);
+      const murvo = createMurvo(session, input, build, options);
       programs.push(murvo);
       return murvo;
     },

@@ -1,6 +1,7 @@
-import { chownSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Settings } from '../../app/shared/settings';
+import type { Build } from './build';
 import type { Input } from './input';
 import { freePort, openPage, type Page } from './pages';
 import { memoryOf, type ProcessRecord, processesWith } from './processes';
@@ -38,30 +39,32 @@ export interface Murvo {
   processorTime(): number;
 }
 
-/** The root of a build that everybody may read; the scripts make one when the checkout itself is private. */
-const root = () => path.resolve(process.env.MURVO_BUILD ?? '.');
-
 let count = 0;
 
-export function createMurvo(session: Session, input: Input, options: MurvoOptions = {}): Murvo {
+export function createMurvo(
+  session: Session,
+  input: Input,
+  findBuild: () => Promise<Build>,
+  options: MurvoOptions = {},
+): Murvo {
   const name = `murvo-${++count}`;
   const home = session.makeFolder(name);
   const config = session.makeFolder(`${name}/config`);
   const data = session.makeFolder(`${name}/config/murvo`);
   const mark = `MURVO_DESKTOP_PROGRAM=${path.basename(session.folder)}-${count}`;
   const logFile = path.join(data, 'murvo.log');
-  const { uid, gid } = statSync(home);
   if (options.settings) {
     const file = path.join(data, 'settings.json');
     writeFileSync(file, JSON.stringify(options.settings));
-    chownSync(file, uid, gid);
+    session.giveToUser(file);
   }
 
   const environment: Record<string, string> = {};
   let running: Running | undefined;
   let port = 0;
-  const launch = (parameters: readonly string[]) =>
-    session.start(name, process.execPath, [path.join(root(), 'dist/main.js'), ...parameters], {
+  const launch = async (parameters: readonly string[]) => {
+    const { node, main } = await findBuild();
+    return session.start(name, node, [main, ...parameters], {
       cwd: home,
       environment: {
         HOME: home,
@@ -71,6 +74,7 @@ export function createMurvo(session: Session, input: Input, options: MurvoOption
         ...environment,
       },
     });
+  };
   const page = (which: 'main' | 'pill'): Page => {
     let opened: { port: number; page: Page } | undefined;
     const current = () => {
@@ -108,7 +112,7 @@ export function createMurvo(session: Session, input: Input, options: MurvoOption
 
     async start(...parameters) {
       port = await freePort();
-      const program = launch(parameters);
+      const program = await launch(parameters);
       running = program;
       let over: number | string | undefined;
       void program.ended.then((code) => {
@@ -122,7 +126,7 @@ export function createMurvo(session: Session, input: Input, options: MurvoOption
       if (over !== undefined) throw new Error(`Murvo ended at once (${over}):\n${lastLines(program.log)}`);
     },
 
-    startAgain: (...parameters) => launch(parameters).ended,
+    startAgain: async (...parameters) => (await launch(parameters)).ended,
 
     quit() {
       running?.child.kill('SIGTERM');

@@ -1,5 +1,5 @@
-import { type ChildProcess, execFile, type SpawnOptions, spawn } from 'node:child_process';
-import { chownSync, closeSync, mkdirSync, mkdtempSync, openSync, readFileSync } from 'node:fs';
+import { type ChildProcess, execFile, execFileSync, type SpawnOptions, spawn } from 'node:child_process';
+import { closeSync, mkdirSync, mkdtempSync, openSync, readFileSync } from 'node:fs';
 import { Socket } from 'node:net';
 import os from 'node:os';
 import path from 'node:path';
@@ -30,6 +30,8 @@ export interface Session {
   /** Runs a program to its end and gives what it wrote. */
   run(command: string, parameters: readonly string[], within?: number): Promise<string>;
   makeFolder(folder: string): string;
+  /** Files that this process has put into the session's folder. */
+  giveToUser(file: string): void;
   end(): Promise<void>;
 }
 
@@ -40,10 +42,13 @@ export interface Session {
 export function createSession(): Session {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'murvo-desktop-'));
   const mark = path.basename(folder);
+  const giveToUser = (file: string) => {
+    if (user.uid !== undefined) execFileSync('chown', ['-R', `${user.uid}:${user.gid}`, file]);
+  };
   const makeFolder = (below: string) => {
     const made = path.resolve(folder, below);
     mkdirSync(made, { recursive: true, mode: 0o700 });
-    if (user.uid !== undefined) chownSync(made, user.uid, user.gid);
+    giveToUser(made);
     return made;
   };
   makeFolder('.');
@@ -75,6 +80,7 @@ export function createSession(): Session {
     home,
     environment,
     makeFolder,
+    giveToUser,
 
     start(name, command, parameters, options = {}) {
       const log = path.join(logs, `${name}.log`);

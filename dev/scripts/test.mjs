@@ -6,7 +6,10 @@ import { command, prepare } from './prepare.mjs';
 import { root } from './stamps.mjs';
 
 function run(tool, parameters) {
-  const child = spawn(path.join(root, 'node_modules/.bin', tool), parameters, { stdio: ['ignore', 'pipe', 'pipe'] });
+  const child = spawn(path.join(root, 'node_modules/.bin', tool), parameters, {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: process.stdout.isTTY ? process.env : { ...process.env, NO_COLOR: '1' },
+  });
   let output = '';
   for (const stream of [child.stdout, child.stderr]) {
     stream.setEncoding('utf8').on('data', (text) => {
