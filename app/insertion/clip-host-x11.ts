@@ -91,8 +91,8 @@ export function openClipboard(): ClipConnection | null {
         // It would come piece by piece.
         if (type[0] === incremental) return { text: null, large: true };
         if (!data[0] || format[0] !== 8) return { text: '' };
-        const text = Buffer.from(koffi.view(data[0], Number(count[0]))).toString();
-        return Number(left[0]) > 0 ? { text, more: true } : { text };
+        if (Number(left[0]) > 0) return { text: null, more: true };
+        return { text: Buffer.from(koffi.view(data[0], Number(count[0]))).toString() };
       } finally {
         if (data[0]) free(data[0]);
       }

@@ -52,7 +52,7 @@ async function read(timeoutMs: unknown): Promise<ClipRead> {
   if (known?.copies === copies) return known.answer;
   const answer = await ask(connection, Math.max(LEAST_MS, Number(timeoutMs) || USUAL_MS));
   // An empty answer may be a program that was not ready yet.
-  if (answer.text || answer.large) known = { copies, answer };
+  if (answer.text || answer.large || answer.more) known = { copies, answer };
   return answer;
 }
 

@@ -11,7 +11,7 @@ export interface ClipRead {
   x?: boolean;
   /** Null: not now. */
   text?: string | null;
-  /** Only the beginning of a longer text. */
+  /** Too long for one answer, or for any. */
   more?: boolean;
   large?: boolean;
   timeout?: boolean;
@@ -120,11 +120,11 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
       giveUp();
       return ports.readText();
     }
-    return typeof result.text === 'string' && !result.more ? result.text : null;
+    return typeof result.text === 'string' ? result.text : null;
   }
 
   return {
-    /** Null: not in time, or not the whole text. */
+    /** Null: not in time, or too long. */
     async readClipboardText(timeoutMs = USUAL_MS): Promise<string | null> {
       const read = hasReader() ? readWithReader(timeoutMs) : ports.readText();
       return Promise.race([read.catch(() => null), pause(timeoutMs).then(() => null)]);

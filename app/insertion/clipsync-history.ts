@@ -1,0 +1,142 @@
+import type { Background } from '../core/background';
+import type { Logger } from '../core/logger';
+import type { Clip, Store } from '../core/store';
+import type { PlatformAdapter } from '../platform/contract';
+import type { RequestHandlers } from '../shared/channels';
+import type { Settings } from '../shared/settings';
+import { mergeClips } from './clipsync';
+import { type ClipExchangePorts, createClipExchange } from './clipsync-service';
+
+export interface ClipboardHistoryPorts extends Omit<ClipExchangePorts, 'merge'> {
+  logger: Pick<Logger, 'warn'>;
+  background: Background;
+  platform: Pick<PlatformAdapter, 'id'>;
+  store: Pick<Store, 'loadClipboard' | 'saveClipboard' | 'forgetClipboard'>;
+  settings(): Pick<Settings, 'apiBaseUrl' | 'privateByDefault'>;
+  /** Null: not now. */
+  readClipboardText(timeoutMs: number): Promise<string | null>;
+  writeText(text: string): void;
+  tray: { refresh(): void; isOwn(): boolean };
+}
+
+export type ClipboardHistory = ReturnType<typeof createClipboardHistory>;
+
+const CLIPBOARD_HISTORY_MAX = 20;
+/** Snippets to paste again, not documents. */
+const CLIP_TEXT_MAX = 2000;
+const WATCH_MS = 1500;
+const READ_MS = 500;
+const OWN_WRITE_MS = 10_000;
+/** A menu that is replaced as a whole waits until the copying is over: opened meanwhile, it would be half empty. */
+const TRAY_AFTER_MS = { live: 400, replaced: 20_000 };
+
+/** What the person has copied lately. The program's own writes are none of it. */
+export function createClipboardHistory(ports: ClipboardHistoryPorts) {
+  const { store, background } = ports;
+  const clips: Clip[] = [];
+  const exchange = createClipExchange({
+    ...ports,
+    merge(incoming) {
+      const changed = merge(incoming);
+      if (changed) persistClipboard();
+      return changed;
+    },
+  });
+  let clipboardSeen: string | null = null;
+  /** Our own writes that the watch has not met yet: the desktop takes them a moment later. */
+  let ownWrites: { text: string; at: number }[] = [];
+  let watching = false;
+  let trayTimer: NodeJS.Timeout | undefined;
+
+  function trayClipsLater(): void {
+    clearTimeout(trayTimer);
+    const isLive = ports.tray.isOwn() || ports.platform.id === 'darwin';
+    trayTimer = setTimeout(ports.tray.refresh, isLive ? TRAY_AFTER_MS.live : TRAY_AFTER_MS.replaced);
+  }
+
+  function merge(incoming: readonly Clip[]): boolean {
+    const changed = mergeClips(clips, incoming, CLIPBOARD_HISTORY_MAX);
+    trayClipsLater();
+    return changed;
+  }
+
+  function persistClipboard(): void {
+    if (ports.settings().privateByDefault) store.forgetClipboard();
+    else store.saveClipboard(clips);
+  }
+
+  /** A write that was never met is forgotten in time, so that the person can copy the same text. */
+  function isOwn(text: string): boolean {
+    const fresh = ownWrites.filter(({ at }) => Date.now() - at < OWN_WRITE_MS);
+    const place = fresh.findLastIndex((write) => write.text === text);
+    ownWrites = fresh.slice(place + 1);
+    return place >= 0;
+  }
+
+  function clipboardTook(raw: string): void {
+    const text = raw.trim();
+    const own = isOwn(text);
+    if (text === clipboardSeen) return;
+    clipboardSeen = text;
+    if (own) return;
+    if (!text || text.length > CLIP_TEXT_MAX || text === clips[0]?.text) return;
+    merge([{ text, at: Date.now() }]);
+    persistClipboard();
+    background('clipboard', () => exchange.uploadClip(text));
+  }
+
+  function watchClipboard(): void {
+    if (watching) return;
+    watching = true;
+    let reading = false;
+    setInterval(async () => {
+      if (reading) return;
+      reading = true;
+      const text = await ports.readClipboardText(READ_MS).catch(() => null);
+      reading = false;
+      if (text !== null) clipboardTook(text);
+    }, WATCH_MS);
+  }
+
+  const requests: Pick<RequestHandlers, 'clipboard-recent' | 'clipboard-write' | 'clipboard-forget'> = {
+    'clipboard-recent': async () => {
+      await exchange.pullClipboard();
+      return clips.map(({ text }) => text);
+    },
+    'clipboard-write': (text) => {
+      ports.writeText(typeof text === 'string' ? text : '');
+      return { ok: true };
+    },
+    'clipboard-forget': () => {
+      const newest = clips[0]?.at ?? 0;
+      clips.length = 0;
+      trayClipsLater();
+      store.forgetClipboard();
+      background('clipboard', () => exchange.forget(newest));
+      return true;
+    },
+  };
+
+  return {
+    requests,
+    clipboardHistory: (): readonly Clip[] => clips,
+    pullClipboard: exchange.pullClipboard,
+    persistClipboard,
+
+    /** For what the program puts there for itself; a copy that the person asks for is an ordinary write. */
+    writeOwnClipboard(text: string): void {
+      ownWrites.push({ text: text.trim(), at: Date.now() });
+      ports.writeText(text);
+    },
+
+    /** With the clips of the last run. */
+    startClipboardWatch(): void {
+      if (clips.length === 0 && !ports.settings().privateByDefault) {
+        clips.push(...store.loadClipboard().slice(0, CLIPBOARD_HISTORY_MAX));
+        // The saved session is restored later in this same turn.
+        setImmediate(() => background('clipboard', exchange.pullClipboard));
+      }
+      watchClipboard();
+    },
+  };
+}
