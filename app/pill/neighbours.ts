@@ -19,7 +19,7 @@ export interface PillAgents {
   act(verb: string, payload: object): AgentReply | Promise<AgentReply>;
 }
 
-export type AgentReply = { ok: true; muted?: boolean } | { ok: false; error?: string; reason?: string };
+export type AgentReply = { ok: true; muted?: boolean } | { ok: false; error?: string };
 
 export interface PillCalls {
   callsOnScreen(): boolean;

@@ -11,11 +11,11 @@ type Nothing = Record<never, never>;
 
 /** All that the pill may ask of the main process. */
 export interface PillVerbs {
-  hover: Verb<{ over: boolean; card: boolean; chip: boolean }>;
+  hover: Verb<{ over: boolean; card: boolean; chip?: boolean }>;
   size: Verb<{ w: number; h: number; settled?: string }>;
   lists: Verb<{ kind: PillListKind }, { items: PillListItem[] }>;
   restyle: Verb<
-    { kind: 'tone' | 'audience' | 'role' | 'lang'; id: string },
+    { kind: 'tone' | 'audience' | 'role' | 'lang'; id: string; historyId?: string | null },
     { text: string; historyId: string | null }
   >;
   'set-model': Verb<{ family: string }>;
@@ -48,7 +48,7 @@ export interface PillVerbs {
   'calls-dub': Verb<{ on?: boolean }, { calls: PillCall }>;
   'agent-approve': Verb<{ always?: boolean }>;
   'agent-deny': Verb<Nothing>;
-  'agent-undo': Verb<Nothing, { reason?: string }>;
+  'agent-undo': Verb<Nothing>;
   'agent-retry': Verb<Nothing>;
   'agent-dismiss': Verb<Nothing>;
   'agent-mute': Verb<{ muted: boolean }, { muted?: boolean }>;
