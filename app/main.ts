@@ -10,12 +10,23 @@ import { createDeviceIdentity } from './core/device-identity';
 import { makePrivateFolder } from './core/files';
 import { createTexts } from './core/i18n';
 import { createLogger } from './core/logger';
+import { isRecord } from './core/records';
 import { createSettings } from './core/settings';
 import { createStore } from './core/store';
+import { createDictation } from './dictation';
+import { createTriggers } from './dictation/triggers';
+import { createAutoPaste } from './insertion/auto-paste';
+import { createClipboardCarrier } from './insertion/clipboard';
+import { createCodeWords } from './insertion/code-words';
+import { createHistoryApps } from './insertion/history-apps';
+import { createTextInsertion } from './insertion/insert';
+import { createWindowNames } from './insertion/window-names';
 import { accountHandlers } from './ipc/account';
-import { type MainRequests, mainMessages } from './ipc/registry';
+import { mainMessages } from './ipc/registry';
 import { createPill } from './pill';
 import { create as createPlatform } from './platform';
+import { createAppIcons } from './platform/app-icons';
+import { commandApp, terminalApp } from './platform/known-apps';
 import { createTrayItem, wanted as wantsTrayItem } from './platform/tray-linux';
 import { createX11Input } from './platform/x11-input';
 import { createApiClient } from './service/api-client';
@@ -23,9 +34,9 @@ import { connectionPool, createApiRequest } from './service/api-request';
 import { createAttachments } from './service/attachments';
 import { createAuthedCall } from './service/replies';
 import { createWordsCalls, WORDS_NO_ADDED } from './service/words-calls';
-import type { EnvironmentReport } from './shared/environment';
 import { createShell } from './shell';
 import { buildMenu } from './window/application-menu';
+import { createEnvironment } from './window/environment';
 import { createMainWindow } from './window/main-window';
 import { createTray } from './window/tray';
 import { createTrayIcons } from './window/tray-icon';
@@ -73,17 +84,17 @@ function start(): void {
     logger,
     store,
     pushState: (asker) => account.pushState(asker),
-    pushEnvironment: () => {},
+    pushEnvironment: () => environment.pushEnvironment(),
     refreshTray: () => tray.refresh(),
     applyWindowGround: () => mainWindow.applyGround(),
     applyHudVisibility: () => pill.applyHudVisibility(),
     applyLaunchAtLogin: (enabled) => platform.applyLaunchAtLogin(enabled === true),
     persistClipboard: () => {},
-    registerToggleHotkey: () => {},
-    startUiohook: () => {},
-    startPlatformPushToTalk: () => {},
-    stopPlatformPushToTalk: () => platform.stopPushToTalk(),
-    endHeldRecording: () => {},
+    registerToggleHotkey: () => triggers.registerToggleHotkey(),
+    startUiohook: () => background('the input hook', triggers.startUiohook),
+    startPlatformPushToTalk: () => triggers.startPlatformPushToTalk(),
+    stopPlatformPushToTalk: () => triggers.stopPlatformPushToTalk(),
+    endHeldRecording: () => triggers.endHeldRecording(),
     recheckService: () => account.recheckService(),
     calls: {
       duckChanged: () => {},
@@ -103,19 +114,8 @@ function start(): void {
 
   const session = createSession({ logger, store });
   const pool = connectionPool();
-  const apiClient = createApiClient(createApiRequest({ logger, deviceIdentity, session, pool }));
-
-  const environmentReport = (): EnvironmentReport => ({
-    ...platform.environment({ globalKeysActive: false }),
-    globalKeysActive: false,
-    mouseButtonsActive: false,
-    hotkeyActive: null,
-    hotkeyWanted: null,
-    hotkeyConflict: false,
-    secureStorage: session.securelyStored(),
-    grantRequired: platform.grant.required,
-    grantGranted: platform.grant.status(),
-  });
+  const apiRequest = createApiRequest({ logger, deviceIdentity, session, pool });
+  const apiClient = createApiClient(apiRequest);
 
   const account = createAccountState({
     logger,
@@ -123,17 +123,20 @@ function start(): void {
     apiClient,
     session,
     settings: current,
-    environmentReport,
+    environmentReport: () => environment.environmentReport(),
     grant: platform.grant,
     send: (push, payload) => mainWindow.send(push, payload),
-    recording: { active: () => false, abort: () => {} },
+    recording: {
+      active: () => dictation.recording.recordingActive(),
+      abort: () => dictation.recording.abortRecordingIfActive(),
+    },
     stateSet(state) {
       tray.stateSet(state);
       pill.applyHudVisibility();
     },
     signedOut: () => tray.signedOut(),
-    wakeReachableWaiters: () => {},
-    resendKept: () => {},
+    wakeReachableWaiters: () => dictation.wakeReachableWaiters(),
+    resendKept: (reason) => dictation.resendKept(reason),
     reportLocal: () => {},
     warmLocal: () => {},
   });
@@ -152,34 +155,131 @@ function start(): void {
   const words = createWordsCalls({ logger, authedCall, apiClient });
   createAttachments({ logger, pool, session, deviceIdentity, settings: current }).install(shell.schemes);
 
-  const requests: Partial<MainRequests> = {
-    ...accountHandlers({
-      account,
-      signIn,
-      googleSignIn,
-      words,
-      saveProfileName: (name) => authedCall((base, token) => apiClient.putProfile(base, token, name), {}),
-      openAccountPage: () => background('the account page', () => shell.desktop.openExternal(ACCOUNT_URL)),
-    }),
-  };
-
   const mainWindow = createMainWindow({
     shell,
     logger,
     platform,
     theme: () => current().theme,
-    messages: mainMessages(requests, {}, logger),
+    messages: {
+      request: (...message) => messages.request(...message),
+      send: (...message) => messages.send(...message),
+    },
     startedAtLogin: () => startedAtLogin,
     quitting: () => quitting,
-    pageHoldsSpeech: () => false,
-    pageDied: () => {},
+    pageHoldsSpeech: () => dictation.recording.pageHoldsSpeech(),
+    pageDied: () => dictation.recording.pageDied(),
     visibilityChanged: () => pill.applyHudVisibility(),
-    pageLoaded: () => {
+    pageLoaded() {
+      environment.forgetPushed();
       account.forgetPushed();
-      account.pushState('page loaded');
+      environment.pushEnvironment();
       background('the first check', account.checkAfterPageLoad);
     },
-    pageLeft: () => {},
+    pageLeft: () => triggers.endCapture(),
+  });
+
+  const appIcons = createAppIcons();
+  const windowNames = createWindowNames(platform);
+  const historyApps = createHistoryApps({
+    userData,
+    logger,
+    token: session.token,
+    service: {
+      get: (token) => apiClient.historyAppsGet(current().apiBaseUrl, token),
+      set: (token, items) => apiClient.historyAppsSet(current().apiBaseUrl, token, items),
+    },
+    handleUnauthorized: account.handleUnauthorized,
+  });
+  const clipboard = createClipboardCarrier({
+    readClipboardText: (timeoutMs) =>
+      Promise.race([shell.clipboard.readText(), new Promise<null>((resolve) => setTimeout(resolve, timeoutMs, null))]),
+    writeOwnClipboard: shell.clipboard.writeText,
+    settings: current,
+    heldRecording: () => dictation.recording.heldRecording(),
+  });
+  const insertion = createTextInsertion({
+    platform,
+    clipboard,
+    settings: current,
+    processingStartedAt: () => dictation.processingStartedAt(),
+  });
+  const codeWords = createCodeWords({
+    platform,
+    pasteTargetClass: insertion.pasteTargetClass,
+    isTerminalClass: windowNames.isTerminalClass,
+    settings: current,
+    logger,
+    background,
+  });
+  const paste = createAutoPaste({
+    insertion,
+    platform,
+    settings: current,
+    logger,
+    apps: { ...windowNames, rememberHistoryApp: historyApps.rememberHistoryApp },
+    icons: { terminalApp, commandApp, warmMac: appIcons.warmMac },
+    codeWords,
+    pasteError: (message) => mainWindow.send('paste-error', { message }),
+    t: texts.t,
+  });
+
+  const dictation = createDictation({
+    logger,
+    t: texts.t,
+    userData,
+    settings: current,
+    session,
+    account,
+    apiRequest,
+    apiClient,
+    platform,
+    mainWindow,
+    shortcuts: shell.shortcuts,
+    playSound: (name) => {
+      if (current().playSounds) platform.playSound(name);
+    },
+    triggers: {
+      recordingTrigger: () => triggers.recordingTrigger(),
+      resetPttState: () => triggers.resetPttState(),
+    },
+    prepareCodeWords: codeWords.prepareCodeWords,
+    warmLocal: () => {},
+    iconFor: appIcons.iconFor,
+    rememberHistoryFacts: historyApps.rememberHistoryFacts,
+    setLastDictation: (last) => pill.setLastDictation(last),
+    rememberLangPair: settings.rememberLangPair,
+    pill: {
+      sendHud: (...state) => pill.sendHud(...state),
+      hudLastState: () => pill.hudLastState(),
+      clearHudDoneTimer: () => pill.clearHudDoneTimer(),
+      armHudDoneTimer: (ms) => pill.armHudDoneTimer(ms),
+      dictationMuted: () => pill.dictationMuted(),
+      hudLevel: (bars) => pill.hudLevel(bars),
+    },
+    insertion,
+    paste,
+  });
+  const triggers = createTriggers({
+    logger,
+    background,
+    platform,
+    settings,
+    shortcuts: shell.shortcuts,
+    recording: dictation.recording,
+    hookScript: path.join(program, 'hosts/input-hook.js'),
+    send: mainWindow.send,
+    pushEnvironment: () => environment.pushEnvironment(),
+  });
+  const environment = createEnvironment({
+    logger,
+    background,
+    platform,
+    settings,
+    session,
+    triggers,
+    send: mainWindow.send,
+    pushState: account.pushState,
+    watchClipboard: () => {},
   });
 
   const icons = createTrayIcons({ shell, logger, platform: platform.id });
@@ -197,11 +297,11 @@ function start(): void {
     getModels: words.handleGetModels,
     setModel: words.handleSetModel,
     startedAtLogin: () => startedAtLogin,
-    recording: () => false,
+    recording: dictation.recording.recordingActive,
     clips: () => [],
     saveOne: settings.saveOne,
     copy: shell.clipboard.writeText,
-    toggleRecording: () => {},
+    toggleRecording: dictation.recording.toggleRecording,
     showMainWindow: mainWindow.show,
     openTab: mainWindow.openTab,
     applyPillVisibility: () => pill.applyHudVisibility(),
@@ -223,38 +323,67 @@ function start(): void {
     words,
     mainWindow,
     tray,
-    pushToTalkRuns: () => false,
-    dictation: {
-      recordingActive: () => false,
-      rest: () => pill.sendHud('idle'),
-      endRecording: () => {},
-      abortRecordingIfActive: () => {},
-      toggleRecording: () => {},
-      keptForRetry: () => null,
-      resendKept: () => {},
-      answerDueAt: () => 0,
-      stopWaiting: () => {},
-    },
-    insert: async () => ({ ok: false, method: 'none' }),
+    pushToTalkRuns: triggers.platformPttStarted,
+    dictation: dictation.forPill,
+    insert: insertion.insert,
     copy: shell.clipboard.writeText,
     recentClips: async () => [],
     addDictionaryTerm: (term) =>
       words.wordsCall('dict-add', (base, token) => apiClient.addDictionaryTerm(base, token, term), WORDS_NO_ADDED),
   });
 
+  const messages = mainMessages(
+    {
+      ...accountHandlers({
+        account,
+        signIn,
+        googleSignIn,
+        words,
+        saveProfileName: (name) => authedCall((base, token) => apiClient.putProfile(base, token, name), {}),
+        openAccountPage: () => background('the account page', () => shell.desktop.openExternal(ACCOUNT_URL)),
+      }),
+      ...environment.requests,
+      ...triggers.requests,
+      ...dictation.requests,
+      'save-settings': (changed) => settings.saveSettings(isRecord(changed) ? changed : {}),
+      'window-minimize': () => {
+        mainWindow.window()?.minimise();
+        return { ok: true };
+      },
+      'window-close': () => {
+        mainWindow.window()?.hide();
+        return { ok: true };
+      },
+    },
+    dictation.oneWays,
+    logger,
+  );
+
+  triggers.moveReservedShortcut();
   session.checkKeyring();
   platform.applyWindowModel();
   buildMenu(shell.menus, platform.id);
   mainWindow.create();
   pill.create();
   tray.create();
+  environment.startActivation();
+  if (!automatedRun && current().launchAtLogin === true) platform.applyLaunchAtLogin(true);
+  environment.startGrantWatch();
+  triggers.startPlatformPushToTalk();
+  shell.app.onAnyWindowFocused(() => {
+    environment.recheckEnvironment();
+    environment.startGrantWatch();
+    triggers.startPlatformPushToTalk();
+  });
   shell.app.onSecondLaunch(mainWindow.show);
   shell.app.onActivated(mainWindow.show);
   session.restore();
 
   shell.app.onAboutToQuit(() => {
     shell.shortcuts.unregisterAll();
+    triggers.stopUiohook();
     account.stopHealthPolling();
-    platform.stopPushToTalk();
+    environment.stop();
+    triggers.stopPlatformPushToTalk();
   });
 }

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { afterEach } from 'vitest';
 import { createService, type RunningService, type ServiceOptions } from './service';
 
-const SPEECH = '/usr/share/pocketsphinx/test/data/goforward.raw';
+export const SPEECH = '/usr/share/pocketsphinx/test/data/goforward.raw';
 
 /** True, with a word on why, when this computer cannot make and hear the tests' speech. */
 export function cannotHear(): boolean {
