@@ -222,7 +222,9 @@ export interface WindowEvents {
   focus: undefined;
   blur: undefined;
   destroyed: undefined;
-  /** After each load, reloads included. */
+  /** A load begins, reloads included: the page before is gone. */
+  'page-loading': undefined;
+  /** After each load. */
   'page-loaded': undefined;
   'page-failed': { reason: string };
   'page-gone': PageGone;

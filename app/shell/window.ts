@@ -164,6 +164,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     },
     loading() {
       loading = true;
+      events.emit('page-loading', undefined);
     },
     loaded,
     failed() {

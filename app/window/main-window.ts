@@ -83,6 +83,7 @@ export function createMainWindow(ports: MainWindowPorts) {
       if (showWhenReady) made.show();
     });
     reportTo(made);
+    made.on('page-loading', ports.pageLeft);
     made.on('page-gone', ({ reason }) => {
       logger.warn(`the window's renderer died: ${reason}`);
       ports.pageDied();
