@@ -13,7 +13,7 @@ export interface HandoverPorts {
   pcm16k(recording: ArrayBuffer): Promise<Float32Array>;
   /** The choices as they are now. */
   dictationOptions(): Omit<DictationOptions, 'keepInApp' | 'voice' | 'liveSerial'>;
-  /** Gives whether the text is what the window now shows. */
+  /** Gives whether its text is now the newest. */
   handleDictationResult(answer: DictateReply, take: AnsweredTake): boolean;
   /** A take for a voice panel ended without a text. */
   voiceEnded(target: VoiceTarget): void;
@@ -87,10 +87,9 @@ export function createHandover(ports: HandoverPorts) {
     else {
       lastEar = result && { ear: result.ear ?? 'local', earMs: result.earMs ?? 0, writerMs: result.writerMs ?? 0 };
     }
-    const { stale } = stage.isAnswered(take);
-    if (ports.handleDictationResult(answer, { voice: take.voice, startedInWindow: take.startedInWindow, stale })) {
-      stage.keeps(take);
-    }
+    const { voice, startedInWindow } = take;
+    const standing = stage.isAnswered(take);
+    if (ports.handleDictationResult(answer, { voice, startedInWindow, standing })) stage.keeps(take);
     ports.dictated(ear);
   }
 

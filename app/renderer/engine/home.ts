@@ -22,12 +22,17 @@ export interface ResultRecord {
   to: string;
 }
 
+/**
+ * Where an answer finds its take. "current": the window shows it. "covered": a newer one is under way, so the text is kept
+ * and the stage stays as it is. "outdated": a newer text is there already.
+ */
+export type Standing = 'current' | 'covered' | 'outdated';
+
 /** What the answer needs to know of the take it belongs to. */
 export interface AnsweredTake {
   voice: VoiceTarget | null;
   startedInWindow: boolean;
-  /** A newer take or result has the stage: the text is kept, the stage stays as it is. */
-  stale: boolean;
+  standing: Standing;
 }
 
 export interface HomePorts {
@@ -43,7 +48,7 @@ export interface HomePorts {
 
 export type Home = ReturnType<typeof createHome>;
 
-const SPONTANEOUS: AnsweredTake = { voice: null, startedInWindow: false, stale: false };
+const SPONTANEOUS: AnsweredTake = { voice: null, startedInWindow: false, standing: 'current' };
 
 /** The newest text of the journal, whatever shape the answer has. */
 function newestText(items: unknown): string {
@@ -72,7 +77,7 @@ export function createHome(ports: HomePorts) {
     setLastResult(data.styled);
   }
 
-  function show(result: DictationResult, text: string, { startedInWindow, stale }: AnsweredTake) {
+  function show(result: DictationResult, text: string, { startedInWindow, standing }: AnsweredTake) {
     setResult({
       id: result.id ?? '',
       raw: result.raw_text ?? '',
@@ -81,7 +86,7 @@ export function createHome(ports: HomePorts) {
       language: result.language || ports.spokenLanguage() || 'auto',
       ...ports.pairLabels(),
     });
-    if (!stale) ports.setHomeState(startedInWindow || ports.isInSight() ? 'result' : 'idle');
+    if (standing === 'current') ports.setHomeState(startedInWindow || ports.isInSight() ? 'result' : 'idle');
   }
 
   /** What there is to say about an answer, or nothing. */
@@ -114,9 +119,10 @@ export function createHome(ports: HomePorts) {
       const text = answer.ok && !answer.result.addressed ? (answer.result.final_text ?? '') : '';
       const hasText = text.trim() !== '';
       if (take.voice) voiceText.tell(hasText ? text : null, take.voice);
+      if (take.standing === 'outdated') return false;
       if (answer.ok && hasText && !take.voice) show(answer.result, text, take);
-      else if (!take.stale) ports.setHomeState('idle');
-      return hasText && !take.stale;
+      else if (take.standing === 'current') ports.setHomeState('idle');
+      return hasText;
     },
 
     /** From the journal: what was dictated before this page, or sent after an outage. */

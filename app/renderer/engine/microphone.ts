@@ -58,8 +58,12 @@ export function createMicrophone(ports: MicrophonePorts) {
   const recorders = new Set<MediaRecorder>();
   const turn = latest();
 
+  function forgetEnded(): void {
+    for (const recorder of recorders) if (recorder.state === 'inactive') recorders.delete(recorder);
+  }
+
   function micBusy(): boolean {
-    for (const recorder of recorders) if (recorder.state !== 'recording') recorders.delete(recorder);
+    forgetEnded();
     return held || opening !== null || recorders.size > 0;
   }
 
@@ -152,7 +156,10 @@ export function createMicrophone(ports: MicrophonePorts) {
     holdMic,
     scheduleMicRelease,
     /** The stream stays open as long as this recorder runs. */
-    noteRecorder: (recorder: MediaRecorder) => void recorders.add(recorder),
+    noteRecorder(recorder: MediaRecorder) {
+      forgetEnded();
+      recorders.add(recorder);
+    },
     isOpen: () => stream?.active === true,
     /** Another device was chosen, plugged in or unplugged: the next take looks anew. */
     dropStaleMic(): void {

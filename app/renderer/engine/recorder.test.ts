@@ -168,6 +168,17 @@ function createRig() {
       recorder.stopCapture(true);
       await vi.advanceTimersByTimeAsync(500);
     },
+    /** The next dictation is answered when the gift is called. */
+    slowAnswer() {
+      let answer = (_reply: DictateReply) => {};
+      dictate.mockImplementationOnce(
+        () =>
+          new Promise((resolve) => {
+            answer = resolve;
+          }),
+      );
+      return (reply: DictateReply) => answer(reply);
+    },
     /** The device opens when the gift is called. */
     coldDevice() {
       let open = () => {};
@@ -263,13 +274,7 @@ describe('a take', () => {
 
   it('in its tail is sent first when the next one begins, and its late answer does not hide that one', async () => {
     const rig = createRig();
-    let answer = (_reply: DictateReply) => {};
-    rig.dictate.mockImplementationOnce(
-      () =>
-        new Promise((resolve) => {
-          answer = resolve;
-        }),
-    );
+    const answer = rig.slowAnswer();
     await rig.press();
     rig.recorder.stopCapture(true);
     await rig.press();
@@ -281,6 +286,18 @@ describe('a take', () => {
     await rig.release();
     expect(sent(rig.calls)).toEqual(['dictate 1', 'dictate 2']);
     expect(rig.home.homeState()).toBe('result');
+  });
+
+  it('that is answered after a newer one changes nothing that is shown', async () => {
+    const rig = createRig();
+    const answer = rig.slowAnswer();
+    await rig.press();
+    await rig.release();
+    await rig.press();
+    await rig.release();
+    answer(heard('first'));
+    await settle();
+    expect(rig.home.resultData()?.styled).toBe('text');
   });
 
   it('that is aborted in its tail goes nowhere', async () => {

@@ -1,4 +1,4 @@
-import type { HomeState, VoiceTarget } from './home';
+import type { HomeState, Standing, VoiceTarget } from './home';
 import type { SampleFeed } from './samples';
 import type { WaveMode } from './waves';
 
@@ -61,14 +61,13 @@ export function createStage(ports: StagePorts) {
       open = open.filter((other) => other !== take);
       if (!stale) rest();
     },
-    /** Gives whether the answer comes too late to be shown. */
-    isAnswered(take: Take): { stale: boolean } {
-      const stale = isStale(take);
+    isAnswered(take: Take): Standing {
+      const standing = take.serial < shownSerial ? 'outdated' : isStale(take) ? 'covered' : 'current';
       open = open.filter((other) => other !== take);
-      if (!stale) ports.setMicState('idle');
-      return { stale };
+      if (standing === 'current') ports.setMicState('idle');
+      return standing;
     },
-    /** Nothing older may take its place. */
+    /** Its text is the newest: nothing older may take its place. */
     keeps(take: Take) {
       shownSerial = take.serial;
     },
