@@ -1,0 +1,155 @@
+import type { Call } from './call';
+import type { Chips } from './chips';
+import { byId, onPress } from './elements';
+import { type Frame, isCard } from './frame';
+import type { Result } from './result';
+import type { Words } from './words';
+
+const CARD_MS = 14_000;
+const CHIP_MS = 3800;
+/** So that the tick on the button is seen. */
+const SHOW_TICK_MS = 460;
+
+/** The restyles that are one press away. */
+const WAYS = {
+  short: { kind: 'tone', id: 'concise' },
+  formal: { kind: 'tone', id: 'formal' },
+  warm: { kind: 'tone', id: 'warm' },
+  en: { kind: 'lang', id: 'en' },
+} as const;
+
+export interface CardPorts {
+  call: Call;
+  frame: Frame;
+  words: Words;
+  chips: Chips;
+  result: Result;
+}
+
+export type Cards = ReturnType<typeof createCards>;
+
+/** The card with the dictated text: to copy, insert again, keep, or write in another way. */
+export function createCards({ call, frame, words, chips, result }: CardPorts) {
+  const { tr, fmtS } = words;
+  const text = byId('ctext');
+  const note = byId('cnew');
+  const bar = byId('cbar');
+  const copy = byId('cCopy');
+  let rewriteSeq = 0;
+  let cardLeft = CARD_MS;
+  let cardAt = 0;
+
+  function showNote(words: string): void {
+    note.textContent = words;
+    note.classList.toggle('is-on', Boolean(words));
+  }
+
+  function showWays(on: boolean): void {
+    byId('cways').classList.toggle('is-on', on);
+    byId('cWays').classList.toggle('is-on', on);
+  }
+
+  function openCard(kind: 'menu' | 'copy'): void {
+    text.textContent = result.text;
+    text.classList.remove('is-swap');
+    showNote('');
+    showWays(false);
+    copy.classList.remove('is-done');
+    byId('cCopyT').textContent = tr('Копировать');
+    const where = [result.app && tr('в «%1»', result.app), result.ms && fmtS(result.ms)].filter(Boolean).join(' · ');
+    byId('chT').textContent = tr(kind === 'copy' ? 'Некуда вставить' : 'Вставлено');
+    byId('chS').textContent = kind === 'copy' ? tr('курсор не в поле · текст сохранён здесь и в журнале') : where;
+    frame.go(kind);
+  }
+
+  /** Waits for an answer. Null when a newer dictation has taken the pill meanwhile. */
+  async function answerTo<Reply>(question: Promise<Reply>): Promise<Reply | null> {
+    const { news } = result;
+    const reply = await question;
+    return news === result.news ? reply : null;
+  }
+
+  async function doCopy(): Promise<void> {
+    if (!isCard(frame.state())) return;
+    const { news } = result;
+    const reply = await answerTo(call('copy', { text: result.text }));
+    if (!reply) return;
+    copy.classList.toggle('is-done', reply.ok);
+    byId('cCopyT').textContent = tr(reply.ok ? 'Готово' : 'Не вышло');
+    setTimeout(() => {
+      if (news === result.news) chips.toPill(tr(reply.ok ? 'Скопировано' : 'Не скопировалось'), reply.ok);
+    }, SHOW_TICK_MS);
+  }
+
+  async function insertAgain(): Promise<void> {
+    const reply = await answerTo(call('insert', { text: result.text }));
+    if (!reply) return;
+    if (!reply.ok) return chips.toPill(tr('Курсор не в поле — щёлкните, куда вставить'));
+    chips.inserted();
+    frame.later(() => void call('close'), CHIP_MS);
+  }
+
+  async function openMurvo(): Promise<void> {
+    if (await answerTo(call('open'))) chips.toPill(tr('Открываю Murvo…'));
+  }
+
+  async function keepAsNote(): Promise<void> {
+    const reply = await answerTo(call('note', { text: result.text, historyId: result.historyId }));
+    if (reply) chips.toPill(tr(reply.ok ? 'В заметках' : 'Не сохранилось'));
+  }
+
+  async function restyle(button: HTMLElement, way: keyof typeof WAYS): Promise<void> {
+    const sequence = ++rewriteSeq;
+    const { dictation } = result;
+    const since = performance.now();
+    button.classList.add('is-busy');
+    text.classList.add('is-swap');
+    const reply = await call('restyle', WAYS[way]);
+    button.classList.remove('is-busy');
+    // The next way's answer is still to come.
+    if (sequence !== rewriteSeq) return;
+    text.classList.remove('is-swap');
+    if (!isCard(frame.state()) || dictation !== result.dictation) return;
+    if (reply.ok && reply.text) {
+      result.text = reply.text;
+      text.textContent = reply.text;
+      showNote(`${button.textContent} · ${fmtS(performance.now() - since)}`);
+    } else showNote(tr('Не получилось — текст прежний'));
+    frame.target();
+  }
+
+  onPress('cCopy', doCopy);
+  onPress('cAgain', insertAgain);
+  onPress('cOpen', openMurvo);
+  onPress('cNote', keepAsNote);
+  onPress('cxBtn', () => call('close'));
+  onPress('cWays', () => {
+    showWays(!byId('cWays').classList.contains('is-on'));
+    frame.target();
+  });
+  for (const button of byId('cways').querySelectorAll('button')) {
+    button.addEventListener('click', () => {
+      const way = button.dataset.way ?? '';
+      if (way in WAYS) void restyle(button, way as keyof typeof WAYS);
+    });
+  }
+  onPress('doneRow', () => frame.state() === 'done' && openCard('menu'));
+
+  return {
+    openCard,
+    startCountdown(): void {
+      cardLeft = CARD_MS;
+      cardAt = performance.now();
+    },
+    /** Stands still while the pointer is over the card. */
+    countDown(now: number): void {
+      if (!frame.isUnderPointer()) cardLeft -= Math.max(0, now - cardAt);
+      cardAt = now;
+      if (cardLeft <= 0) {
+        cardLeft = CARD_MS;
+        void call('close');
+      }
+      bar.style.transform = `scaleX(${(cardLeft / CARD_MS).toFixed(4)})`;
+    },
+  };
+}

@@ -1,0 +1,186 @@
+import type { Call } from './call';
+import { byId } from './elements';
+import { createSpring } from './spring';
+
+export type PageState =
+  | 'idle'
+  | 'hover'
+  | 'listen'
+  | 'write'
+  | 'done'
+  | 'err'
+  | 'copied'
+  | 'menu'
+  | 'copy'
+  | 'hub'
+  | 'sub'
+  | 'subpick'
+  | 'agent';
+
+const AT_REST = { width: 36, height: 8, corner: 4 };
+/** The states that are not here are as high as what is in them. */
+const HEIGHTS: Partial<Record<PageState, number>> = {
+  idle: 8,
+  hover: 38,
+  listen: 42,
+  write: 38,
+  done: 38,
+  err: 38,
+  copied: 38,
+};
+const CARD_CORNER = 26;
+const SUBTITLES_CORNER = 24;
+const ENTER_MS = 260;
+const STEADY_AFTER_MS = 520;
+const COPIED_MS = 2400;
+const enteredFrom: readonly PageState[] = ['idle', 'hover', 'hub'];
+
+export const isCard = (state: PageState) => state === 'menu' || state === 'copy';
+export const isPanel = (state: PageState) => state === 'hub' || state === 'subpick' || state === 'agent';
+
+/** So that the capsule and its layer both stand on whole pixels in the middle of the window. */
+export const even = (value: number) => 2 * Math.ceil((value - 0.01) / 2);
+
+export interface FramePorts {
+  call: Call;
+  /** Before the new layer is measured. */
+  entering(state: PageState): void;
+  entered(state: PageState): void;
+  isAgentListening(): boolean;
+  isCallQuiet(): boolean;
+}
+
+export type Frame = ReturnType<typeof createFrame>;
+
+/**
+ * One capsule in which every state is a layer. It grows and shrinks by a spring; the window gets its room at once when the
+ * capsule grows, and gives it back once the capsule has come to rest.
+ */
+export function createFrame(ports: FramePorts) {
+  const { call } = ports;
+  const pill = byId('pill');
+  const spring = createSpring(AT_REST);
+  const calm = matchMedia('(prefers-reduced-motion: reduce)');
+  let state: PageState = 'idle';
+  let timers: number[] = [];
+  let micOff = false;
+  let full = { width: AT_REST.width, height: AT_REST.height };
+  let fitNow = '';
+  let reported = '';
+
+  const layerOf = (of: PageState) => pill.querySelector<HTMLElement>(isCard(of) ? '.pl-card' : `.pl-${of}`);
+
+  /** Belongs to the state: the next one cancels it. */
+  function later(act: () => void, ms: number): number {
+    const timer = window.setTimeout(act, ms);
+    timers.push(timer);
+    return timer;
+  }
+
+  function sizeTo(width: number, height: number, settled?: PageState): void {
+    const [w, h] = [Math.ceil(width), Math.ceil(height)];
+    if (reported === `${w}x${h}`) return;
+    reported = `${w}x${h}`;
+    void call('size', { w, h, ...(settled && { settled }) });
+  }
+
+  function apply(): void {
+    const { width, height, corner } = spring.at;
+    pill.style.width = `${Math.max(20, width).toFixed(2)}px`;
+    pill.style.height = `${Math.max(6, height).toFixed(2)}px`;
+    pill.style.borderRadius = `${Math.max(3, Math.min(corner, height / 2)).toFixed(2)}px`;
+    const share = Math.min(width / full.width, height / full.height);
+    const fit = Math.max(0.2, Math.min(1, share)).toFixed(3);
+    if (fit !== fitNow) pill.style.setProperty('--fit', fit);
+    fitNow = fit;
+  }
+
+  function cornerFor(of: PageState, height: number): number {
+    if (isCard(of) || isPanel(of)) return CARD_CORNER;
+    return of === 'sub' && !ports.isCallQuiet() ? SUBTITLES_CORNER : height / 2;
+  }
+
+  /** Measures the layer of a state and lets the capsule grow or shrink to it. */
+  function target(of: PageState = state): void {
+    const layer = layerOf(of);
+    const unfolds = isCard(of) || isPanel(of);
+    if (layer && !unfolds) {
+      layer.style.width = '';
+      const computed = Number.parseFloat(getComputedStyle(layer).width);
+      layer.style.width = `${even(computed || layer.offsetWidth)}px`;
+    }
+    const width = of === 'idle' || !layer ? AT_REST.width : even(layer.offsetWidth);
+    const height = HEIGHTS[of] || even(layer?.offsetHeight ?? 0) || AT_REST.height;
+    spring.aim({ width, height, corner: cornerFor(of, height) });
+    full = unfolds || !layer ? { width: 1, height: 1 } : { width: Math.max(1, layer.offsetWidth), height };
+    const { at } = spring;
+    sizeTo(Math.max(width, at.width) * 1.04 + 4, Math.max(height, at.height) * 1.06 + 2);
+    apply();
+  }
+
+  function jump(): void {
+    spring.jump();
+    apply();
+  }
+
+  /** The exact size, without the room for growing. */
+  function reportSettled(): void {
+    const { width, height } = spring.target();
+    if (spring.settled()) sizeTo(width, height, state);
+  }
+
+  function go(next: PageState): void {
+    ports.entering(next);
+    const before = state;
+    for (const timer of timers) clearTimeout(timer);
+    timers = [];
+    state = next;
+    const marks = [micOff && 'is-muted', ports.isAgentListening() && 'is-agent'];
+    pill.className = ['mpill', `s-${next}`, ...marks].filter(Boolean).join(' ');
+    target();
+
+    if ((next === 'listen' || next === 'sub') && enteredFrom.includes(before)) {
+      jump();
+      pill.classList.add('is-enter');
+      later(() => pill.classList.remove('is-enter'), ENTER_MS);
+    } else if (calm.matches) jump();
+    if (next === 'listen' || next === 'write') later(() => pill.classList.add('is-steady'), STEADY_AFTER_MS);
+    if (next === 'copied') later(() => void call('close'), COPIED_MS);
+    ports.entered(next);
+  }
+
+  return {
+    pill,
+    spring,
+    state: () => state,
+    isUnderPointer: () => pill.matches(':hover'),
+    isOpen: () => isCard(state) || isPanel(state),
+    go,
+    target,
+    later,
+
+    reportSettled,
+
+    stepSpring(now: number): void {
+      const wasStill = spring.arrived();
+      spring.step(now);
+      if (!wasStill) apply();
+    },
+
+    /** While nobody can see it, so that it comes back as it will stay. */
+    hide(): void {
+      document.body.style.opacity = '0';
+      jump();
+      reportSettled();
+    },
+    show(): void {
+      document.body.style.opacity = '';
+    },
+
+    micOff: () => micOff,
+    mute(off: boolean): void {
+      micOff = off;
+      pill.classList.toggle('is-muted', off);
+    },
+  };
+}

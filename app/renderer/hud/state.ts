@@ -1,0 +1,109 @@
+import type { PillBase, PillExtras, PillState } from '../../shared/pill';
+import type { Cards } from './cards';
+import type { Chips } from './chips';
+import { byId } from './elements';
+import type { Frame } from './frame';
+import type { Loop } from './loop';
+import type { Result } from './result';
+import type { Words } from './words';
+
+type Extras = PillExtras['recording'] &
+  PillExtras['processing'] &
+  PillExtras['done'] &
+  PillExtras['error'] &
+  PillExtras['notice'] &
+  PillExtras['calls'];
+
+/** Any message of the main process, whatever it leaves out. */
+export type StateMessage = Partial<PillBase & Extras> & { state?: PillState; parked?: true; unparked?: true };
+
+export interface StatePorts {
+  frame: Frame;
+  loop: Loop;
+  words: Words;
+  chips: Chips;
+  cards: Cards;
+  result: Result;
+  showCall(calls: Extras['calls'] | undefined): void;
+  showAgent(): void;
+  takeAgentWords(words: PillBase['strings']['agent']): void;
+}
+
+/** The main process tells what a dictation is doing; the page only shows it. */
+export function createStateHandler(ports: StatePorts): (message?: StateMessage) => void {
+  const { frame, loop, words, chips, cards, result } = ports;
+
+  /** The language comes before the hints, which are said in it. */
+  function takeSurroundings(message: StateMessage): void {
+    if (message.theme) document.documentElement.dataset.theme = message.theme === 'light' ? 'light' : 'dark';
+    if (typeof message.muted === 'boolean') frame.mute(message.muted);
+    if (message.lang) words.speak(message.lang);
+    if (message.strings) {
+      ports.takeAgentWords(message.strings.agent);
+      byId('retryTxt').textContent = message.strings.retry;
+    }
+    if (typeof message.hotkey === 'string') showKey(message.hotkey, words);
+    if (message.keyLabel) showMacKey(message.keyLabel, words);
+    if (message.pasteKey) showPasteKey(message.pasteKey);
+    if (typeof message.text === 'string') result.text = message.text;
+    if (message.historyId !== undefined) result.historyId = message.historyId;
+  }
+
+  function done(message: StateMessage): void {
+    result.dictation += 1;
+    result.app = message.app ?? '';
+    result.ms = Number(message.ms) || 0;
+    if (message.copied) chips.toPill(words.tr('Скопировано'), true);
+    else if (message.pasted) chips.inserted(result.app, message.appIcon, result.ms);
+    else cards.openCard('copy');
+  }
+
+  const states: Record<string, (message: StateMessage) => void> = {
+    recording({ replyTo = '' }) {
+      result.replyTo = replyTo;
+      if (frame.state() !== 'listen') frame.go('listen');
+    },
+    processing: ({ busy }) => chips.writing(busy),
+    done,
+    error: ({ error = '', kept }) => chips.failed(error, kept === true),
+    notice: ({ notice = '', tone, kept }) =>
+      tone === 'said' ? chips.said(notice) : chips.failed(notice, kept === true),
+    calls: ({ calls }) => ports.showCall(calls),
+    agent: () => ports.showAgent(),
+  };
+  const aboutDictation = ['recording', 'processing', 'done', 'error', 'notice'];
+
+  return (message = {}) => {
+    if (message.parked) return frame.hide();
+    frame.show();
+    if (message.unparked) return;
+    const { state = 'idle', sentAt } = message;
+    if (typeof sentAt === 'number' && state !== 'idle') loop.tellWhenDrawn(state, sentAt);
+    takeSurroundings(message);
+    if (aboutDictation.includes(state)) result.news += 1;
+    const show = Object.hasOwn(states, state) ? states[state] : undefined;
+    if (show) show(message);
+    else frame.go('idle');
+  };
+}
+
+function showKey(hotkey: string, words: Words): void {
+  const written = hotkey.replaceAll('Control', 'Ctrl').replaceAll('+', ' + ') || 'Ctrl + Space';
+  byId('hoverKey').textContent = /^mouse\d$/i.test(hotkey) ? words.tr('Боковая кнопка') : written;
+  byId('hoverTxt').textContent = words.tr('— говорить');
+}
+
+function showMacKey(label: string, words: Words): void {
+  byId('hoverKey').textContent = label;
+  byId('hoverTxt').textContent = words.tr(label === 'fn' ? '— удерживайте и говорите' : '— говорить');
+}
+
+/** "⌘V" as two keys, without the "+" that other systems write between them. */
+function showPasteKey(chord: string): void {
+  const hint = byId('copiedKeys');
+  const [first, second, ...more] = hint.querySelectorAll('kbd');
+  if (!first || !second || more.length) return;
+  first.textContent = chord.slice(0, -1);
+  second.textContent = chord.slice(-1);
+  hint.querySelector('i')?.remove();
+}

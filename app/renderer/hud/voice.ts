@@ -1,0 +1,34 @@
+const SAMPLES = 16;
+/** From the ribbon's middle to either end. */
+const ACROSS = 9;
+const STEP_MS = 50;
+
+export type Voice = ReturnType<typeof createVoice>;
+
+/** The last sounds, the newest first. In the ribbon they travel from the middle to both ends. */
+export function createVoice() {
+  const samples = new Array<number>(SAMPLES).fill(0);
+  let pushedAt = 0;
+
+  return {
+    push(now: number, level: number): void {
+      if (now - pushedAt < STEP_MS) return;
+      samples.pop();
+      samples.unshift(level);
+      pushedAt = now;
+    },
+    clear(): void {
+      samples.fill(0);
+    },
+    /** The share of the step already gone, by which the samples glide on between two pushes. */
+    drift: (now: number) => Math.min(1, Math.max(0, (now - pushedAt) / STEP_MS)),
+    /** `place` runs from 0 to 1 along the ribbon. */
+    at(place: number, drift: number): number {
+      const age = Math.abs(place - 0.5) * 2 * ACROSS - drift;
+      if (age <= 0) return samples[0] ?? 0;
+      const index = Math.min(SAMPLES - 2, Math.floor(age));
+      const [newer = 0, older = 0] = samples.slice(index, index + 2);
+      return newer + ((older - newer) * (1 - Math.cos((age - index) * Math.PI))) / 2;
+    },
+  };
+}

@@ -1,0 +1,41 @@
+import { findPhrase } from '../../shared/texts';
+import { U2_STR } from '../../texts/phrases';
+
+export type Words = ReturnType<typeof createWords>;
+
+/** What the page says. Every text is named by its Russian phrase. */
+export function createWords() {
+  let lang = 'ru';
+  const tr = (phrase: string, ...values: unknown[]) => findPhrase(U2_STR, lang, phrase, ...values);
+
+  function relabel(): void {
+    document.documentElement.lang = lang;
+    for (const element of document.querySelectorAll<HTMLElement>('[data-tr]')) {
+      element.textContent = tr(element.dataset.tr ?? '');
+    }
+    for (const element of document.querySelectorAll<HTMLElement>('[data-hint]')) hint(element, element.dataset.hint);
+  }
+
+  /** For a button that shows only a picture. */
+  function hint(element: HTMLElement, phrase = ''): void {
+    element.dataset.hint = phrase;
+    element.title = tr(phrase);
+    element.setAttribute('aria-label', tr(phrase));
+  }
+
+  return {
+    tr,
+    hint,
+    relabel,
+    speak(language: string): void {
+      if (language === lang) return;
+      lang = language;
+      relabel();
+    },
+    /** "0.6 s" */
+    fmtS(ms: number): string {
+      const seconds = (ms / 1000).toFixed(1);
+      return `${lang === 'en' ? seconds : seconds.replace('.', ',')} ${tr('с')}`;
+    },
+  };
+}
