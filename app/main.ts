@@ -197,6 +197,8 @@ function start(): void {
     settings: current,
     heldRecording: () => dictation.recording.heldRecording(),
   });
+  // Past the carrier, an insertion would give an older clip back over it.
+  const copy = (text: string) => clipboard.leave(text, shell.clipboard.writeText);
   const insertion = createTextInsertion({
     platform,
     clipboard,
@@ -300,7 +302,7 @@ function start(): void {
     recording: dictation.recording.recordingActive,
     clips: () => [],
     saveOne: settings.saveOne,
-    copy: shell.clipboard.writeText,
+    copy,
     toggleRecording: dictation.recording.toggleRecording,
     showMainWindow: mainWindow.show,
     openTab: mainWindow.openTab,
@@ -326,7 +328,7 @@ function start(): void {
     pushToTalkRuns: triggers.platformPttStarted,
     dictation: dictation.forPill,
     insert: insertion.insert,
-    copy: shell.clipboard.writeText,
+    copy,
     recentClips: async () => [],
     addDictionaryTerm: (term) =>
       words.wordsCall('dict-add', (base, token) => apiClient.addDictionaryTerm(base, token, term), WORDS_NO_ADDED),

@@ -32,8 +32,8 @@ export interface ClipboardCarrier {
    * fails, the text stays there to be pasted by hand.
    */
   carry(text: string, delivery: Delivery): Promise<InputResult>;
-  /** The text is there to stay. */
-  leave(text: string): Promise<void>;
+  /** The text is there to stay. What the person copies themselves is written as theirs. */
+  leave(text: string, write?: (text: string) => void): Promise<void>;
 }
 
 /** Every insertion goes through the one clipboard there is: one carrier serves them all, one after the other. */
@@ -102,10 +102,10 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
         else due = null;
         return result;
       }),
-    leave: (text) =>
+    leave: (text, write = ports.writeOwnClipboard) =>
       inTurn(async () => {
         due = null;
-        ports.writeOwnClipboard(text);
+        write(text);
       }),
   };
 }

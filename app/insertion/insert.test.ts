@@ -23,6 +23,18 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     return { ok: true, method: 'xtest' };
   };
   const focusedWindowClass = vi.fn(async () => desk.cls);
+  const write = (text: string) => {
+    desk.clip = text;
+  };
+  const clipboard = createClipboardCarrier({
+    readClipboardText: async () => desk.clip,
+    writeOwnClipboard: (text) => {
+      if (lag) setTimeout(write, lag, text);
+      else write(text);
+    },
+    settings: () => ({ restoreClipboard }),
+    heldRecording: () => desk.held,
+  });
   const insertion = createTextInsertion({
     platform: {
       focusedWindowClass,
@@ -30,22 +42,11 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
       sendChord: send,
       typeText: send,
     },
-    clipboard: createClipboardCarrier({
-      readClipboardText: async () => desk.clip,
-      writeOwnClipboard: (text) => {
-        const write = () => {
-          desk.clip = text;
-        };
-        if (lag) setTimeout(write, lag);
-        else write();
-      },
-      settings: () => ({ restoreClipboard }),
-      heldRecording: () => desk.held,
-    }),
+    clipboard,
     settings: () => ({ insertMode }),
     processingStartedAt: () => desk.keyUp,
   });
-  return { desk, insertion, focusedWindowClass };
+  return { desk, insertion, focusedWindowClass, copy: (text: string) => clipboard.leave(text, write) };
 }
 
 it.each([
@@ -97,6 +98,15 @@ function copyAfter(ms: number, text: string) {
     desk.clip = text;
   };
 }
+
+it('keeps the text when the person copies just that right after it was pasted', async () => {
+  const { desk, insertion, copy } = desktop();
+  void insertion.insert('hello');
+  await vi.advanceTimersByTimeAsync(500);
+  void copy('hello');
+  await vi.runAllTimersAsync();
+  expect(desk.clip).toBe('hello');
+});
 
 it('does not paste the old clip when the clipboard takes the text late', async () => {
   const { desk, insertion } = desktop({ lag: 120 });
