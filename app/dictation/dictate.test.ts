@@ -193,6 +193,16 @@ describe('without a connection', () => {
     expect(onDisk()).toBe(0);
   });
 
+  it('one that waits for its next try is not sent by Retry as well', async () => {
+    const { rig, sent } = start([noNetwork(), words('Hello')]);
+    const { reply } = await say(rig);
+    await rig.resendKept('Retry on the pill', true);
+    expect(sent).toHaveLength(1);
+    rig.wakeReachableWaiters();
+    await reply;
+    expect(rig.pasted).toEqual(['Hello']);
+  });
+
   it('what an earlier run has left goes into the window, oldest first, until somebody speaks', async () => {
     const failing = start([...Array(5)].map(noNetwork)).rig;
     await say(failing, { tone: 'warm' });

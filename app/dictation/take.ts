@@ -64,9 +64,9 @@ export function createTakes() {
     /** The one that the page names; without a name, the first that it was asked for. */
     arrived(serial: unknown, owner: string | null): Take {
       const named = typeof serial === 'number' && serial <= count ? serial : undefined;
-      const take =
-        ended.find(({ number, phase }) => (named === undefined ? phase === 'handing over' : number === named)) ??
-        remember(create('processing', owner, named));
+      const isIt = ({ number, phase }: Take) =>
+        named === undefined ? phase === 'handing over' : number === named && phase !== 'processing';
+      const take = ended.find(isIt) ?? remember(create('processing', owner, named));
       take.phase = 'processing';
       take.heard = true;
       // The page hands over in order: what it has passed over never comes.
