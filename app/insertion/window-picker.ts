@@ -13,6 +13,7 @@ import {
   terminalApp,
   unknownApp,
 } from '../platform/known-apps';
+import type { InsertIntoReply, PasteTarget } from '../shared/records';
 import type { ClipboardCarrier, Delivery } from './clipboard';
 import { isTerminalWindow, knownApp } from './window-names';
 
@@ -25,26 +26,6 @@ const PANE_ACTIVE_S = 10;
 const ICONS_WAIT_MS = 1200;
 /** Marks of writing direction that programs put round the names in their titles. */
 const DIRECTION_MARKS = /[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
-
-export interface PickerRow {
-  /** The window's id, or on macOS the application's serial number. */
-  wid: string;
-  bundle?: string;
-  app: string;
-  color: string;
-  letter: string;
-  title: string;
-  terminal: boolean;
-  icon?: string;
-}
-
-export interface InsertIntoReply {
-  ok: boolean;
-  error: string;
-  app?: string;
-  title?: string;
-  ms?: number;
-}
 
 export interface WindowPickerPorts {
   platform: Pick<
@@ -80,7 +61,7 @@ export function createWindowPicker(ports: WindowPickerPorts) {
     return agents.size === 1 ? agent : null;
   }
 
-  function windowRow(line: string, agentInPanes: NamedApp | null): PickerRow | null {
+  function windowRow(line: string, agentInPanes: NamedApp | null): PasteTarget | null {
     const fields = line.trim().split(/\s+/);
     const [wid = '', , pid, cls = ''] = fields;
     if (fields.length < 4) return null;
@@ -104,7 +85,7 @@ export function createWindowPicker(ports: WindowPickerPorts) {
   }
 
   /** X11: topmost first. */
-  async function listOpenWindows(): Promise<PickerRow[]> {
+  async function listOpenWindows(): Promise<PasteTarget[]> {
     const [clients, agent, stacking] = await Promise.all([
       output('wmctrl', ['-lpx']),
       sharedAgent(),
@@ -112,7 +93,7 @@ export function createWindowPicker(ports: WindowPickerPorts) {
     ]);
     // Some tools pad the ids with zeros, so they are compared as numbers.
     const order = (stacking.match(/0x[0-9a-f]+/gi) ?? []).map(Number);
-    const depth = ({ wid }: PickerRow) => order.indexOf(Number(wid));
+    const depth = ({ wid }: PasteTarget) => order.indexOf(Number(wid));
     return clients
       .split('\n')
       .map((line) => windowRow(line, agent))
@@ -120,7 +101,7 @@ export function createWindowPicker(ports: WindowPickerPorts) {
       .sort((a, b) => depth(b) - depth(a));
   }
 
-  async function listMacApps(): Promise<PickerRow[]> {
+  async function listMacApps(): Promise<PasteTarget[]> {
     const apps = (await platform.listApps?.()) ?? [];
     const bundles = apps.map(({ id }) => id);
     const [agent] = await Promise.all([
@@ -130,7 +111,7 @@ export function createWindowPicker(ports: WindowPickerPorts) {
     return apps.map((app) => macRow(app, agent));
   }
 
-  function macRow({ id, name, asn }: RunningApp, agentInPanes: NamedApp | null): PickerRow {
+  function macRow({ id, name, asn }: RunningApp, agentInPanes: NamedApp | null): PasteTarget {
     const terminal = isMacTerminal(id);
     const agent = terminal ? agentInPanes : null;
     const app = agent ?? macApp(id, name) ?? unknownApp(name, id);
@@ -147,10 +128,10 @@ export function createWindowPicker(ports: WindowPickerPorts) {
   }
 
   async function insertInto(
-    rows: Promise<PickerRow[]>,
+    rows: Promise<PasteTarget[]>,
     wid: string,
     text: string,
-    { where, deliver }: { where: string; deliver(row: PickerRow): Delivery },
+    { where, deliver }: { where: string; deliver(row: PasteTarget): Delivery },
   ): Promise<InsertIntoReply> {
     const started = Date.now();
     const row = (await rows).find((each) => each.wid.toLowerCase() === wid.toLowerCase());

@@ -20,17 +20,34 @@ export interface AppTag {
   icon?: string;
 }
 
-export interface OpenWindow {
+/** An open window, or on macOS a program, that a text can be sent to. */
+export interface PasteTarget {
+  /** The window's id, or the program's serial number. */
   wid: string;
-  title: string;
+  bundle?: string;
   app: string;
+  color: string;
+  letter: string;
+  title: string;
+  terminal: boolean;
   icon?: string;
 }
 
-export interface NotePatch {
+export interface InsertIntoReply {
+  ok: boolean;
+  /** Empty on success. */
+  error: string;
+  app?: string;
   title?: string;
-  body?: string;
-  pinned?: boolean;
+  ms?: number;
+}
+
+/** Where a dictation went, and how long it took. */
+export interface HistoryApp extends Partial<AppTag> {
+  ear?: 'cloud' | 'local';
+  ms?: number;
+  earMs?: number;
+  writerMs?: number;
 }
 
 export interface PageError {

@@ -72,7 +72,7 @@ function createRig() {
     liveUp: say('liveUp'),
     localUp: say('localUp'),
     localAudio: say('localAudio'),
-    history: async () => ({ ok: true as const }),
+    history: async () => ({ ok: true as const, items: [] }),
     dictate: (audio: unknown, options: { liveSerial?: number; voice?: boolean } = {}) => {
       calls.push(`dictate ${options.liveSerial}`);
       return dictate(audio as ArrayBuffer, options);

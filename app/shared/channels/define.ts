@@ -62,9 +62,6 @@ export type Reply<Data extends object = object> = ({ ok: true } & Data) | (Refus
 /** A reply that carries the service's answer under `body`; a failure carries `Empty` in its place. */
 export type BodyReply<Body, Empty extends object = object> = { ok: true; body: Body } | (Refusal & Empty);
 
-/** A reply whose data the page reads field by field. */
-export type Answer = Reply<{ readonly [field: string]: unknown }>;
-
-export interface Options {
-  readonly [field: string]: unknown;
-}
+/** A reply whose failure has no data, but may name a reason of its own: the dialog was closed, the file was no good. */
+export type Outcome<Data extends object = object, Reasons extends object = object> =
+  ({ ok: true } & Data) | ({ ok: false; status?: number; message?: string } & Partial<Reasons>);

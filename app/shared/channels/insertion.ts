@@ -1,17 +1,22 @@
-import type { AppTag, OpenWindow } from '../records';
-import { answers, type Reply, request } from './define';
+import type { HistoryApp, InsertIntoReply, PasteTarget } from '../records';
+import { answers, type Outcome, request } from './define';
 
 export const insertionMethods = {
-  insertText: request('insert-text', (text: string) => text, answers<Reply>()),
+  insertText: request('insert-text', (text: string) => text, answers<Outcome>()),
   listWindows: request(
     'windows-list',
     () => undefined,
-    answers<{ ok: boolean; reason?: 'unsupported' | 'failed'; windows: OpenWindow[] }>(),
+    answers<{ ok: boolean; reason?: 'unsupported' | 'failed'; windows: PasteTarget[] }>(),
   ),
-  insertInto: request('insert-into', (wid: string, text: string) => ({ wid, text }), answers<Reply>()),
-  historyApps: request('history-apps', () => undefined, answers<Record<string, AppTag>>()),
-  shareText: request('share-text', (text: string) => text, answers<Reply>()),
-  copyToClipboard: request('clipboard-write', (text: string) => text, answers<Reply>()),
+  insertInto: request('insert-into', (wid: string, text: string) => ({ wid, text }), answers<InsertIntoReply>()),
+  /** `apps` by journal id, `icons` by an app's `cls`. */
+  historyApps: request(
+    'history-apps',
+    () => undefined,
+    answers<{ ok: true; apps: Record<string, HistoryApp>; icons: Record<string, string | null> }>(),
+  ),
+  shareText: request('share-text', (text: string) => text, answers<Outcome>()),
+  copyToClipboard: request('clipboard-write', (text: string) => text, answers<Outcome>()),
   clipboardRecent: request('clipboard-recent', () => undefined, answers<string[]>()),
   clipboardForget: request('clipboard-forget', () => undefined, answers<boolean>()),
 };

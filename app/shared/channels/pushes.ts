@@ -1,11 +1,19 @@
 import type { StateSnapshot } from '../account';
+import type { AgentCard, AgentSpeech } from '../agents';
+import type {
+  CallLine,
+  CallMark,
+  CallReply,
+  CallSummary,
+  CallsStatus,
+  HeardLine,
+  LineFix,
+  LineTranslation,
+} from '../calls';
 import type { RecordingStart } from '../dictation';
 import type { EnvironmentReport } from '../environment';
+import type { EarStatus } from '../models';
 import { push } from './define';
-
-interface Fields {
-  readonly [field: string]: unknown;
-}
 
 const whole = <Payload>(payload: Payload): [Payload] => [payload];
 const nothing = (_payload: unknown): [] => [];
@@ -30,17 +38,17 @@ export const mainPushes = {
   onRecRescue: push('rec-rescue', nothing),
   onPasteError: push('paste-error', whole<{ message: string }>),
   onRecovered: push('recovered', whole<{ count: number }>),
-  onAgentState: push('agent-state', (payload: Fields | null | undefined): [Fields | null] => [payload || null]),
+  onAgentState: push('agent-state', (payload: AgentCard | null | undefined): [AgentCard | null] => [payload || null]),
   onAgentInsert: push('agent-insert', (payload: { text?: string } | undefined): [{ text?: string }] => [payload ?? {}]),
-  onAgentSpeak: push('agent-speak', (payload: Fields | undefined): [Fields] => [payload ?? {}]),
+  onAgentSpeak: push('agent-speak', (payload: AgentSpeech | undefined): [AgentSpeech] => [payload ?? {}]),
   onAgentSpeakStop: push('agent-speak-stop', nothing),
-  onLocalEar: push('local-ear', whole<Fields>),
-  onCallsState: push('calls-state', whole<Fields>),
-  onCallsLine: push('calls-line', whole<Fields>),
-  onCallsTrans: push('calls-trans', whole<Fields>),
-  onCallsFix: push('calls-fix', whole<Fields>),
-  onCallsMark: push('calls-mark', whole<Fields>),
+  onLocalEar: push('local-ear', whole<EarStatus>),
+  onCallsState: push('calls-state', whole<CallsStatus>),
+  onCallsLine: push('calls-line', whole<HeardLine>),
+  onCallsTrans: push('calls-trans', whole<LineTranslation>),
+  onCallsFix: push('calls-fix', whole<LineFix>),
+  onCallsMark: push('calls-mark', whole<{ id: CallLine['id']; ai: string; mark: CallMark[] }>),
   onCallsLevel: push('calls-level', whole<number>),
-  onCallsReply: push('calls-reply', whole<Fields>),
-  onCallsSummary: push('calls-summary', whole<{ id: string; summary: unknown }>),
+  onCallsReply: push('calls-reply', whole<CallReply>),
+  onCallsSummary: push('calls-summary', whole<{ id: string; summary: CallSummary }>),
 };

@@ -1,6 +1,6 @@
 import type { EnvironmentReport } from '../environment';
 import type { PublicSettings } from '../settings';
-import { answers, type Reply, request } from './define';
+import { answers, type Outcome, type Reply, request } from './define';
 
 export const settingsMethods = {
   saveSettings: request('save-settings', (settings: Partial<PublicSettings>) => settings, answers<PublicSettings>()),
@@ -8,9 +8,11 @@ export const settingsMethods = {
   getEnvironment: request('get-environment', () => undefined, answers<EnvironmentReport>()),
   getGrantStatus: request('get-grant-status', () => undefined, answers<boolean>()),
   requestGrant: request('request-grant', () => undefined, answers<boolean>()),
-  restartApp: request('restart-app', () => undefined, answers<Reply>()),
-  getMicAccess: request('get-mic-access', () => undefined, answers<string>()),
-  openPrivacyPane: request('open-privacy-pane', (pane: 'microphone' | 'accessibility') => pane, answers<Reply>()),
-  installUpdate: request('install-update', () => undefined, answers<Reply>()),
-  openDownloadPage: request('open-download-page', () => undefined, answers<Reply>()),
+  /** The program ends before it could answer. */
+  restartApp: request('restart-app', () => undefined, answers<void>()),
+  /** "granted", "denied", "restricted", "not-determined"; empty where the system keeps no such switch. */
+  getMicAccess: request('get-mic-access', () => undefined, answers<{ ok: boolean; status: string }>()),
+  openPrivacyPane: request('open-privacy-pane', (pane: 'microphone' | 'accessibility') => pane, answers<Outcome>()),
+  installUpdate: request('install-update', () => undefined, answers<Outcome>()),
+  openDownloadPage: request('open-download-page', () => undefined, answers<Outcome>()),
 };

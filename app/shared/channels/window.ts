@@ -1,15 +1,16 @@
 import type { PageError } from '../records';
-import { type Answer, answers, oneWay, request } from './define';
+import { answers, type Outcome, oneWay, request } from './define';
 
 export const windowMethods = {
-  minimize: request('window-minimize', () => undefined, answers<Answer>()),
-  toggleMaximise: request('window-toggle-maximise', () => undefined, answers<Answer>()),
-  titlebarDoubleClick: request('window-titlebar-dblclick', () => undefined, answers<Answer>()),
-  windowGrow: request('window-grow', (extra: number) => ({ extra }), answers<Answer>()),
-  windowUngrow: request('window-ungrow', () => undefined, answers<Answer>()),
-  windowWide: request('window-wide', (on: boolean) => ({ on }), answers<Answer>()),
-  close: request('window-close', () => undefined, answers<Answer>()),
-  quit: request('app-quit', () => undefined, answers<Answer>()),
-  openExternal: request('open-external', (url: string) => url, answers<Answer>()),
+  minimize: request('window-minimize', () => undefined, answers<Outcome>()),
+  toggleMaximise: request('window-toggle-maximise', () => undefined, answers<void>()),
+  titlebarDoubleClick: request('window-titlebar-dblclick', () => undefined, answers<Outcome<{ action: string }>>()),
+  /** By so many pixels at most; false when there is no room. */
+  windowGrow: request('window-grow', (extra: number) => ({ extra }), answers<boolean>()),
+  windowUngrow: request('window-ungrow', () => undefined, answers<void>()),
+  windowWide: request('window-wide', (on: boolean) => ({ on }), answers<boolean>()),
+  close: request('window-close', () => undefined, answers<Outcome>()),
+  quit: request('app-quit', () => undefined, answers<Outcome>()),
+  openExternal: request('open-external', (url: string) => url, answers<Outcome>()),
   reportError: oneWay('renderer-error', (info: PageError) => info),
 };

@@ -1,0 +1,43 @@
+export interface DownloadProgress {
+  done: number;
+  total: number;
+  /** Bytes a second. */
+  rate?: number;
+}
+
+/** The three recognisers, and the translator of calls. */
+export type ModelTier = 'fast' | 'exact' | 'max' | 'translate';
+
+export interface ModelStatus {
+  id: string;
+  bytes: number;
+  installed: boolean;
+  downloading: DownloadProgress | null;
+  /** Why the last download failed. */
+  error: string | null;
+  gpu?: unknown;
+  languages?: readonly string[];
+  last?: { ms: number; seconds: number } | null;
+}
+
+/** The speech models on this computer. The fast one's fields stand at the top too. */
+export interface EarStatus extends ModelStatus {
+  loaded: boolean;
+  loadedTier: ModelTier | null;
+  models: Record<ModelTier, ModelStatus>;
+  cpu?: { name?: string; gpu?: { name: string; gb: number; unified?: boolean } | null; [field: string]: unknown };
+}
+
+export interface TranslatorStatus {
+  installed: boolean;
+  downloading: DownloadProgress | null;
+  error: string | null;
+  bytes: number;
+  /** Null until asked: is there a graphics card that can run it? */
+  gpu: boolean | null;
+  gpuName: string;
+  loaded: boolean;
+  /** The card is too full for it. */
+  busy: { free: number; need: number } | null;
+  lastMs: number;
+}
