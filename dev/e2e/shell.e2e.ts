@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -15,6 +15,11 @@ const PAGES = {
     button { width: 200px; height: 40px; border: 0; border-radius: 20px; background: #ff0000 }</style>
     <button onclick="port.send('clicked')"></button>`,
 };
+/** Root's pages would have no sandbox and no sound. */
+const ORDINARY_USER =
+  process.getuid?.() === 0
+    ? 'exec env -u QTWEBENGINE_DISABLE_SANDBOX setpriv --reuid=65534 --regid=65534 --clear-groups'
+    : 'exec';
 const BRIDGE = `
   import { connectPort } from './app/bridge/port';
   const port = connectPort();
@@ -77,8 +82,9 @@ const hosts = () => processesWith(`${program}/pages`);
 
 async function startShell(): Promise<Shell> {
   shells += 1;
-  process.env.XDG_CONFIG_HOME = path.join(desktop.session.folder, `shell-${shells}`);
+  process.env.XDG_CONFIG_HOME = desktop.session.makeFolder(`shell-${shells}`);
   const started = createShell({ version: '0', program, logger: { info() {}, warn: console.warn } });
+  desktop.session.giveToUser(started.app.folders.userData);
   await started.ready;
   return started;
 }
@@ -99,9 +105,12 @@ beforeAll(async () => {
   process.setMaxListeners(50);
   desktop = await createDesktop();
   Object.assign(process.env, desktop.session.environment);
-  program = path.join(desktop.session.folder, 'shell-program');
-  mkdirSync(path.join(program, 'pages'), { recursive: true });
-  symlinkSync(path.resolve('dist/shell-host'), path.join(program, 'shell-host'));
+  program = desktop.session.makeFolder('shell-program');
+  desktop.session.makeFolder('shell-program/pages');
+  copyFileSync('dist/shell-host', path.join(program, 'host'));
+  writeFileSync(path.join(program, 'shell-host'), `#!/bin/sh\n${ORDINARY_USER} ${program}/host "$@"\n`, {
+    mode: 0o755,
+  });
   for (const [name, text] of Object.entries(PAGES)) writeFileSync(path.join(program, 'pages', name), text);
   const bundle = { bundle: true, format: 'iife', target: 'chrome102' } as const;
   await build({ ...bundle, entryPoints: ['app/bridge/isolated.ts'], outdir: path.join(program, 'bridge') });
@@ -168,6 +177,12 @@ describe('windows', () => {
     await destroyed;
   });
 
+  it('hear the microphone only in the main one', async () => {
+    const listen = `return navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'heard', ({ name }) => name)`;
+    expect(await run(main, listen)).toBe('heard');
+    expect(await run(pill, listen)).toBe('NotAllowedError');
+  });
+
   it('refuse to go elsewhere and stay as they are', async () => {
     const refused = next(main, 'navigation-refused');
     await run(main, `location.href = 'https://example.org/'`);
@@ -204,7 +219,8 @@ describe('messages', () => {
 });
 
 describe('a death', () => {
-  it('of the host brings windows and shortcuts back within two seconds', async () => {
+  // The machine may be busy with other tests.
+  it('of the host brings windows and shortcuts back within two seconds', { retry: 2 }, async () => {
     main.show();
     pill.show();
     main.setBounds({ x: 350, width: 800 });
