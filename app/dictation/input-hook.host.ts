@@ -51,6 +51,7 @@ function listen(): void {
 // The hook's own thread would keep the process alive, or crash it on an orderly way out.
 const end = () => process.kill(process.pid, 'SIGKILL');
 
+process.title = 'murvo-keys';
 process.on('disconnect', end);
 process.on('message', () => tell({ alive: true }));
 try {

@@ -63,6 +63,7 @@ const operations: Record<string, (request: Record<string, unknown>) => unknown> 
 
 const tell = (message: object) => process.send?.(message, () => {});
 
+process.title = 'murvo-clipboard';
 process.on('message', async (request: unknown) => {
   if (!isRecord(request) || request.id === undefined) return;
   const { id, op } = request;

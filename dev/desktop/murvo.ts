@@ -139,7 +139,13 @@ export function createMurvo(
     },
 
     async end() {
-      for (const { id } of processes()) process.kill(id, 'SIGKILL');
+      for (const { id } of processes()) {
+        try {
+          process.kill(id, 'SIGKILL');
+        } catch {
+          // Helpers end by themselves when the program has gone.
+        }
+      }
       await until('the end of Murvo’s processes', () => processes().length === 0);
       running = undefined;
     },

@@ -1,0 +1,120 @@
+import koffi from 'koffi';
+import { expect } from 'vitest';
+import type { Desktop } from '../desktop/desktop';
+import { LEFT_CONTROL, RIGHT_CONTROL } from '../desktop/input';
+import type { Murvo } from '../desktop/murvo';
+import { test as plain } from '../desktop/testing';
+import { until } from '../desktop/until';
+
+const BOTH_CONTROLS = [LEFT_CONTROL, RIGHT_CONTROL] as const;
+const CONTROL_SPACE = ['ctrl', 'space'] as const;
+
+const count = (murvo: Murvo, line: string) => murvo.log().split(line).length - 1;
+const hookProcess = (murvo: Murvo) => murvo.processes().find(({ name }) => name === 'murvo-keys');
+const environment = (murvo: Murvo, condition: string) =>
+  murvo.main.until(`murvo.getEnvironment().then((report) => ${condition})`);
+
+/** Runs the steps, which have to start one recording that goes on until the last of them ends it. */
+async function records(murvo: Murvo, start: () => Promise<void>, end: () => Promise<void>): Promise<void> {
+  const [live, over] = [count(murvo, 'microphone live'), count(murvo, 'recording stopped')];
+  await start();
+  await until('a recording', () => count(murvo, 'microphone live') === live + 1);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(count(murvo, 'recording stopped')).toBe(over);
+  await end();
+  await until('its end', () => count(murvo, 'recording stopped') === over + 1);
+}
+
+/** Another program that holds Control and Space. */
+function holdControlSpace(desktop: Desktop): () => void {
+  const x11 = koffi.load('libX11.so.6');
+  const display = x11.func('void *XOpenDisplay(const char *)')(desktop.session.environment.DISPLAY);
+  const root = x11.func('ulong XDefaultRootWindow(void *)')(display);
+  x11.func('int XGrabKey(void *, int, uint, ulong, int, int, int)')(display, 65, 4, root, 0, 1, 1);
+  x11.func('int XSync(void *, int)')(display, 0);
+  return () => x11.func('int XCloseDisplay(void *)')(display);
+}
+
+/** Signed in, with every trigger up. */
+const test = plain.extend('ready', async ({ murvo }) => {
+  await murvo.start();
+  await murvo.main.until('murvo.getState().then(({ reachable }) => reachable)');
+  await murvo.main.evaluate('murvo.signup("ada@example.org", "correct horse")');
+  await murvo.main.until('murvo.getState().then(({ state }) => state === "main")');
+  await environment(murvo, 'report.globalKeysActive');
+  return murvo;
+});
+
+test('every trigger works, whatever layout is active and whatever is locked', async ({ desktop, ready: murvo }) => {
+  const { input, session } = desktop;
+  const toggle = () => input.press(...CONTROL_SPACE);
+  await session.run('setxkbmap', ['-layout', 'ru,us']);
+  await input.press('Caps_Lock');
+  await input.press('Num_Lock');
+  await records(
+    murvo,
+    () => input.hold(...BOTH_CONTROLS),
+    () => input.release(LEFT_CONTROL),
+  );
+  await input.release(RIGHT_CONTROL);
+  await records(murvo, toggle, toggle);
+  await murvo.main.evaluate('murvo.saveSettings({ globalShortcut: "Mouse4" })');
+  await records(
+    murvo,
+    () => input.holdButton('back'),
+    () => input.releaseButton('back'),
+  );
+});
+
+test('a fallback stands in while another program holds the shortcut', async ({ desktop, ready: murvo }) => {
+  await murvo.main.evaluate('murvo.saveSettings({ globalShortcut: "Control+F9" })');
+  const letGo = holdControlSpace(desktop);
+  await murvo.main.evaluate('murvo.saveSettings({ globalShortcut: "Control+Space" })');
+  await environment(murvo, 'report.hotkeyActive === "Control+Alt+Space" && report.hotkeyConflict');
+  const toggle = () => desktop.input.press('ctrl', 'alt', 'space');
+  await records(murvo, toggle, toggle);
+  letGo();
+  await environment(murvo, 'report.hotkeyActive === "Control+Space" && !report.hotkeyConflict');
+});
+
+test('a shortcut being captured starts nothing, and works again after a reload', async ({ desktop, ready: murvo }) => {
+  const toggle = () => desktop.input.press(...CONTROL_SPACE);
+  await murvo.main.evaluate('murvo.setHotkeyCapturing(true)');
+  await toggle();
+  await murvo.main.evaluate('location.reload()');
+  await murvo.main.until('murvo.getState().then(({ state }) => state === "main")');
+  expect(count(murvo, 'recording started')).toBe(0);
+  await records(murvo, toggle, toggle);
+});
+
+test('the key listener may die while a key is held, and dies with the program', async ({ desktop, ready: murvo }) => {
+  const { input } = desktop;
+  const listener = hookProcess(murvo);
+  await records(
+    murvo,
+    () => input.hold(...BOTH_CONTROLS),
+    async () => {
+      process.kill(listener?.id ?? 0, 'SIGKILL');
+    },
+  );
+  await input.release(...BOTH_CONTROLS);
+  await environment(murvo, 'report.globalKeysActive');
+  await records(
+    murvo,
+    () => input.hold(...BOTH_CONTROLS),
+    () => input.release(...BOTH_CONTROLS),
+  );
+  await murvo.kill();
+  await until('the end of every process', () => murvo.processes().length === 0);
+});
+
+test('no typed letter is ever told, not even to the log of the keys', async ({ desktop, murvo }) => {
+  murvo.environment.MURVO_DEBUG_KEYS = '1';
+  await murvo.start();
+  await environment(murvo, 'report.globalKeysActive');
+  await desktop.input.type('Secret');
+  await desktop.input.press(LEFT_CONTROL);
+  await murvo.waitForLog('(Ctrl)');
+  const keys = [...murvo.log().matchAll(/key(?:down|up) .*\((.*)\)/g)].map(([, name]) => name);
+  expect(new Set(keys)).toEqual(new Set(['Shift', 'Ctrl']));
+});
