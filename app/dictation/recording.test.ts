@@ -148,6 +148,14 @@ describe('after the key-up', () => {
     expect(rig.lines.at(-1)).toMatch(/^recording handed over/);
   });
 
+  it('a tap in between does not end the wait for it', async () => {
+    const rig = start();
+    await record(rig, 1000);
+    await record(rig, 100);
+    await pass(20_100);
+    expect(rig.pushes().at(-1)).toBe('rec-rescue');
+  });
+
   it('nothing to hand over means rest', async () => {
     const rig = start();
     await record(rig, 1000);

@@ -115,27 +115,27 @@ export function createRecording(ports: RecordingPorts) {
     }, patience);
   }
 
+  /** The newer take that ended its watch is over, and it may still be on its way. */
+  function watchEarlier(): void {
+    const earlier = takes.waitedFor();
+    if (earlier?.phase === 'handing over') armHandover(earlier);
+  }
+
   /** Every way a recording ends leads through here. */
   function close(): void {
     takes.close();
     clearTimeout(recordCapTimer);
     releaseEnter();
     triggers.resetPttState();
+    watchEarlier();
     for (const tell of onClosed.splice(0)) tell();
-  }
-
-  /** An earlier take may still be on its way, and is waited for again. */
-  function discard(take: Take): void {
-    outcome.nothingComes(take);
-    const earlier = takes.waitedFor();
-    if (earlier?.phase === 'handing over') armHandover(earlier);
   }
 
   async function beginRecording(): Promise<void> {
     if (takes.open() || ports.accountState() !== 'main') return;
+    if (pill.dictationMuted()) return outcome.say('notice', { notice: t('hudMicOff') }, MIC_OFF_MS);
     // The page hands an earlier take over by itself when the next one starts.
     clearHandover();
-    if (pill.dictationMuted()) return outcome.say('notice', { notice: t('hudMicOff') }, MIC_OFF_MS);
     const take = takes.begin(ports.owner());
     if (reply.callsReplyOn()) return reply.replyBegin();
     ports.recordingStarted();
@@ -170,13 +170,13 @@ export function createRecording(ports: RecordingPorts) {
     if (reply.replyRec()) return reply.replyEnd();
     if (take.phase === 'opening') {
       logger.info('released before recording could start; nothing captured');
-      return discard(take);
+      return outcome.nothingComes(take);
     }
     const length = Date.now() - take.startedAt;
     if (length < MIN_RECORD_MS) {
       logger.info(`recording too short (${length}ms < ${MIN_RECORD_MS}ms); discarded`);
       mainWindow.send('rec-abort', undefined);
-      return discard(take);
+      return outcome.nothingComes(take);
     }
     logger.info('recording stopped; processing');
     ports.notePasteTarget();
@@ -202,7 +202,7 @@ export function createRecording(ports: RecordingPorts) {
     close();
     if (reply.replyRec()) reply.replyCancel();
     else mainWindow.send('rec-abort', undefined);
-    discard(take);
+    outcome.nothingComes(take);
   }
 
   /** The microphone is open: the cue may sound, and the take begins to count. */
@@ -226,8 +226,10 @@ export function createRecording(ports: RecordingPorts) {
     const waiting = takes.handingOver();
     const empty = waiting.find(({ heard }) => !heard) ?? waiting.at(-1);
     const open = takes.open();
-    if (empty) discard(empty);
-    else if (!open) outcome.rest();
+    if (empty) {
+      outcome.nothingComes(empty);
+      watchEarlier();
+    } else if (!open) outcome.rest();
     // The page could not start. Its complaint is on the screen, and the key still ends the take.
     else if (!open.heard) pill.sendHud('idle');
   }
