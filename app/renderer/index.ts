@@ -1,7 +1,7 @@
 import type { MurvoBridge } from '../shared/channels';
 import { createEngine } from './engine/engine';
 import { reportUncaught } from './engine/report';
-import { mountWindow } from './plain/window';
+import { mountWindow } from './ui2';
 
 declare global {
   interface Window {
@@ -22,5 +22,5 @@ marks.toggle('opaque', api.windowOpaque);
 
 const engine = createEngine(api, document);
 reportUncaught(window, engine.report);
-mountWindow(engine, document);
+mountWindow(engine);
 engine.boot();

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { test as plain } from 'vitest';
+import type { Settings } from '../../app/shared/settings';
 import { createService, type ServiceOptions } from '../service/service';
 import { createDesktop, type DesktopOptions } from './desktop';
 
@@ -20,8 +21,9 @@ export const test = plain
     onCleanup(service.close);
     return service;
   })
-  .extend('murvo', async ({ desktop, service, task }, { onCleanup }) => {
-    const murvo = desktop.createMurvo({ settings: { apiBaseUrl: service.url } });
+  .extend('settings', {} as Partial<Settings>)
+  .extend('murvo', async ({ desktop, service, settings, task }, { onCleanup }) => {
+    const murvo = desktop.createMurvo({ settings: { apiBaseUrl: service.url, ...settings } });
     onCleanup(async () => {
       if (task.result?.state === 'fail') {
         desktop.keepTraces(path.join('.cache/e2e', task.name.replaceAll(/[^\p{L}\p{N}]+/gu, '-')));

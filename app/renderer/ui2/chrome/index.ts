@@ -1,0 +1,4 @@
+import { joinFrame } from './frame';
+import { joinToast } from './toast';
+
+export const CHROME = [joinFrame, joinToast] as const;

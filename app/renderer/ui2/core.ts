@@ -1,0 +1,27 @@
+import type { Engine } from '../engine/engine';
+import type { Bus } from './bus';
+
+/**
+ * The one record that the modules of the window share. How a module joins:
+ *
+ * 1. It says what it gives to the others, in its own file:
+ *      declare module '../core' { interface U2 { toast(text: string): void } }
+ * 2. It exports a function that takes `U2` and returns just that (or nothing):
+ *      export const joinToast: Join<'toast'> = (u2) => ({ toast(text) { … } });
+ * 3. It adds the function to the list in its folder's `index.ts` (`ui2/home`, `ui2/onboarding`, `ui2/screens` …).
+ *
+ * The functions run once, in the order of the lists, before anything is on screen. What an earlier module gave can be
+ * used at once; a later one's members only in handlers. Subscribe with `u2.on(…)`: when all have joined, the first
+ * `active`, `ob`, `obPanel` and `screen` come.
+ *
+ * A screen draws with lit-html's `render(…, u2.section('journal'))`; its first drawing takes the place of the title that
+ * stands there until then. Draw on `screen` with your name and on `lang`, and not while the screen is away. The first
+ * launch draws into `u2.obRoot`. Words come from `u2.tr('Главная')`, icons from `u2.ic('clock', 'sm')`.
+ */
+export interface U2 extends Bus {
+  readonly engine: Engine;
+  readonly api: Engine['api'];
+}
+
+/** `Join<'toast' | 'confirm'>` is a module that gives these two members, `Join` one that gives none. */
+export type Join<Given extends keyof U2 = never> = (u2: U2) => Pick<U2, Given>;
