@@ -73,6 +73,7 @@ function start(service = createService(), options: { privateByDefault?: boolean;
     writeText(text) {
       state.clipboard = text;
     },
+    copy: async () => {},
     tray: { refresh() {}, isOwn: () => true },
   });
   return {

@@ -1,5 +1,6 @@
 import type { Background } from '../core/background';
 import type { Logger } from '../core/logger';
+import { pause } from '../core/pause';
 import type { Clip, Store } from '../core/store';
 import type { PlatformAdapter } from '../platform/contract';
 import type { RequestHandlers } from '../shared/channels';
@@ -16,6 +17,8 @@ export interface ClipboardHistoryPorts extends Omit<ClipExchangePorts, 'merge'> 
   /** Null: not now. */
   readClipboardText(timeoutMs: number): Promise<string | null>;
   writeText(text: string): void;
+  /** As the person's own copy, which no insertion may replace. */
+  copy(text: string): Promise<void>;
   tray: { refresh(): void; isOwn(): boolean };
 }
 
@@ -26,6 +29,7 @@ const CLIPBOARD_HISTORY_MAX = 20;
 const CLIP_TEXT_MAX = 2000;
 const WATCH_MS = 1500;
 const READ_MS = 500;
+const PULL_PATIENCE_MS = 1000;
 const OWN_WRITE_MS = 10_000;
 /** A menu that is replaced as a whole waits until the copying is over: opened meanwhile, it would be half empty. */
 const TRAY_AFTER_MS = { live: 400, replaced: 20_000 };
@@ -98,13 +102,16 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     }, WATCH_MS);
   }
 
+  /** With what other devices have copied, if the service tells soon; else that is there the next time. */
+  async function recentClips(): Promise<readonly Clip[]> {
+    await Promise.race([exchange.pullClipboard(), pause(PULL_PATIENCE_MS)]);
+    return clips;
+  }
+
   const requests: Pick<RequestHandlers, 'clipboard-recent' | 'clipboard-write' | 'clipboard-forget'> = {
-    'clipboard-recent': async () => {
-      await exchange.pullClipboard();
-      return clips.map(({ text }) => text);
-    },
-    'clipboard-write': (text) => {
-      ports.writeText(typeof text === 'string' ? text : '');
+    'clipboard-recent': async () => (await recentClips()).map(({ text }) => text),
+    'clipboard-write': async (text) => {
+      await ports.copy(typeof text === 'string' ? text : '');
       return { ok: true };
     },
     'clipboard-forget': () => {
@@ -120,7 +127,7 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
   return {
     requests,
     clipboardHistory: (): readonly Clip[] => clips,
-    pullClipboard: exchange.pullClipboard,
+    recentClips,
     persistClipboard,
 
     /** For what the program puts there for itself; a copy that the person asks for is an ordinary write. */
