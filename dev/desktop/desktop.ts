@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type Build, findBuild } from './build';
 import { type Editor, openEditor, openTerminal } from './editor';
@@ -35,7 +35,16 @@ export interface Desktop {
   end(): Promise<void>;
 }
 
+/** X servers of ordinary users don't make this folder, and a machine that never had a display lacks it. */
+function makeSocketFolder(): void {
+  const folder = '/tmp/.X11-unix';
+  if (existsSync(folder)) return;
+  mkdirSync(folder, { recursive: true });
+  chmodSync(folder, 0o1777);
+}
+
 async function startDisplay(session: Session, width: number, height: number): Promise<void> {
+  makeSocketFolder();
   let number = '';
   const size = ['-screen', '0', `${width}x${height}x24`];
   const server = session.start('display', 'Xvfb', [...size, '-displayfd', '3', '-nolisten', 'tcp', '-fbdir', '.'], {

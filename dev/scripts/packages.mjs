@@ -15,7 +15,7 @@ const PROGRAM = [
 /** For a desktop that nobody sees. */
 const VIRTUAL_DESKTOP = [
   ['xvfb', 'x11-xkb-utils', 'openbox', 'picom', 'fonts-dejavu-core', 'dbus-daemon', 'dbus-bin', 'at-spi2-core'],
-  ['gnome-keyring', 'mousepad', 'xterm', 'zenity', 'xclip', 'tmux', 'git', 'pocketsphinx-testdata'],
+  ['gnome-keyring', 'mousepad', 'xterm', 'zenity', 'xclip', 'tmux', 'git', 'libglib2.0-bin', 'pocketsphinx-testdata'],
 ].flat();
 
 /** Either of the two sound servers will do; installing one beside the other can take the person's sound away. */
@@ -43,20 +43,11 @@ function missingPackages(desktop) {
   return missing;
 }
 
-function aptGet(parameters) {
-  const root = process.getuid() === 0;
-  const command = [
-    'env',
-    'DEBIAN_FRONTEND=noninteractive',
-    'apt-get',
-    '-qq',
-    '-o',
-    'DPkg::Lock::Timeout=300',
-    ...parameters,
-  ];
-  const [program, ...rest] = root ? command : ['sudo', '-n', ...command];
-  // Its progress goes where errors go, so that a caller can read our own output.
-  return spawnSync(program, rest, { stdio: ['ignore', 2, 2] }).status === 0;
+function aptGet(...parameters) {
+  const command = ['env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-o', 'DPkg::Lock::Timeout=300', ...parameters];
+  const [program, ...rest] = process.getuid() === 0 ? command : ['sudo', '-n', ...command];
+  const { status, stdout, stderr } = spawnSync(program, rest, { encoding: 'utf8', maxBuffer: 64 * 1024 * 1024 });
+  if (status !== 0) console.error(stderr || stdout);
 }
 
 const mayInstall = () => process.getuid() === 0 || spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0;
@@ -70,10 +61,10 @@ export function installPackages({ desktop }) {
 
   let missing = missingPackages(desktop);
   if (missing.length > 0 && mayInstall()) {
-    console.log(`Installing system packages: ${missing.join(' ')}`);
-    aptGet(['update']);
+    console.log(`Installing system packages, which can take some minutes: ${missing.join(' ')}`);
+    aptGet('update');
     // Never at the price of something else that this computer uses.
-    aptGet(['install', '--yes', '--no-install-recommends', '--no-remove', ...missing]);
+    aptGet('install', '--yes', '--no-install-recommends', '--no-remove', ...missing);
     missing = missingPackages(desktop);
   }
   if (missing.length > 0) {
