@@ -1,5 +1,6 @@
 import type { Call } from './call';
 import type { Chips } from './chips';
+import { createCountdown } from './countdown';
 import { byId, onPress } from './elements';
 import { type Frame, isCard } from './frame';
 import type { Result } from './result';
@@ -33,11 +34,9 @@ export function createCards({ call, frame, words, chips, result }: CardPorts) {
   const { tr, fmtS } = words;
   const text = byId('ctext');
   const note = byId('cnew');
-  const bar = byId('cbar');
+  const countdown = createCountdown(CARD_MS, byId('cbar'), () => void call('close'));
   const copy = byId('cCopy');
   let rewriteSeq = 0;
-  let cardLeft = CARD_MS;
-  let cardAt = 0;
 
   function showNote(words: string): void {
     note.textContent = words;
@@ -137,19 +136,8 @@ export function createCards({ call, frame, words, chips, result }: CardPorts) {
 
   return {
     openCard,
-    startCountdown(): void {
-      cardLeft = CARD_MS;
-      cardAt = performance.now();
-    },
+    startCountdown: countdown.restart,
     /** Stands still while the pointer is over the card. */
-    countDown(now: number): void {
-      if (!frame.isUnderPointer()) cardLeft -= Math.max(0, now - cardAt);
-      cardAt = now;
-      if (cardLeft <= 0) {
-        cardLeft = CARD_MS;
-        void call('close');
-      }
-      bar.style.transform = `scaleX(${(cardLeft / CARD_MS).toFixed(4)})`;
-    },
+    countDown: (now: number) => countdown.tick(now, frame.isUnderPointer()),
   };
 }

@@ -27,7 +27,8 @@ export function createChips({ frame, words }: { frame: Frame; words: Words }) {
     },
 
     writing(text = ''): void {
-      byId('wword').textContent = text || words.tr('Пишу');
+      // The dots beside it rise by themselves.
+      byId('wword').textContent = text.replace(/…$/, '') || words.tr('Пишу');
       if (frame.state() === 'write') frame.target();
       else frame.go('write');
     },

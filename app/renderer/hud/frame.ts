@@ -46,6 +46,8 @@ export interface FramePorts {
   /** Before the new layer is measured. */
   entering(state: PageState): void;
   entered(state: PageState): void;
+  /** The capsule has somewhere to go. */
+  wake(): void;
   isAgentListening(): boolean;
   isCallQuiet(): boolean;
 }
@@ -116,6 +118,7 @@ export function createFrame(ports: FramePorts) {
     const { at } = spring;
     sizeTo(Math.max(width, at.width) * 1.04 + 4, Math.max(height, at.height) * 1.06 + 2);
     apply();
+    ports.wake();
   }
 
   function jump(): void {

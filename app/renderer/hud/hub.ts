@@ -4,6 +4,7 @@ import type { PillVerbs } from '../../shared/verbs';
 import type { Call } from './call';
 import type { Chips } from './chips';
 import { byId, onPress } from './elements';
+import { languageName } from './flags';
 import type { Frame } from './frame';
 import type { Result } from './result';
 import type { Words } from './words';
@@ -45,7 +46,7 @@ export function createHub({ call, frame, words, chips, result }: HubPorts) {
     for (const id of ['hPaste', 'hCopy']) (byId(id) as HTMLButtonElement).disabled = !last;
     byId('hMute').classList.toggle('is-on', data.muted === true);
     byId('hMuteT').textContent = tr(data.muted ? 'Включить микрофон' : 'Выключить микрофон');
-    for (const row of ROWS) byId(`hv-${row}`).textContent = data[row]?.label ?? '';
+    for (const row of ROWS) byId(`hv-${row}`).textContent = languageName(data[row]?.label ?? '');
     byId('hubSub').textContent = `${byId('hoverKey').textContent} ${byId('hoverTxt').textContent || tr('— говорить')}`;
   }
 
@@ -100,7 +101,7 @@ export function createHub({ call, frame, words, chips, result }: HubPorts) {
     const label = hub.querySelector(`[data-k="${row}"] span`)?.textContent ?? '';
     const chip = ({ id, label }: PillListItem) => html`
       <button type="button" tabindex="-1" class="chip ${id === chosen ? 'is-on' : ''}" @click=${() => choose(id)}>
-        ${label}
+        ${languageName(label)}
       </button>`;
     render(
       html`<button type="button" tabindex="-1" class="chip" @click=${closePick}>‹ ${label}</button>

@@ -1,13 +1,16 @@
 import type { HudBridge } from '../../shared/channels';
+import { createAgentCard } from './agent';
 import { createCall } from './call';
 import { createCards } from './cards';
 import { createChips } from './chips';
 import { onPress } from './elements';
-import { createFrame, isCard } from './frame';
+import { createFrame, isCard, type PageState } from './frame';
 import { createHub } from './hub';
+import { createLanguages } from './languages';
 import { createLoop } from './loop';
 import { createResult } from './result';
 import { createStateHandler } from './state';
+import { createSubtitles } from './subtitles';
 import { createWords } from './words';
 
 declare const hud: HudBridge;
@@ -24,80 +27,103 @@ const frame = createFrame({
   entering(state) {
     if (state === 'listen') loop.startTimer();
   },
-  entered(state) {
-    loop.wake();
-    hub.keepOpen();
-    if (state === 'hover' || state === 'hub') loop.drawWaves();
-    if (!isCard(state)) return;
-    cards.startCountdown();
-    void call('hover', { over: true, card: true, chip: false });
-  },
-  isAgentListening: () => false,
-  isCallQuiet: () => true,
+  entered,
+  wake: () => loop.wake(),
+  isAgentListening: () => agent.isListening(),
+  isCallQuiet: () => subtitles.isQuiet(),
 });
-const loop = createLoop({
-  call,
-  frame,
-  callLevel,
-  replyTo: () => result.replyTo,
-  countDown(now) {
-    if (!isCard(frame.state())) return false;
-    cards.countDown(now);
-    return true;
-  },
-});
+const loop = createLoop({ call, frame, callLevel, replyTo: () => result.replyTo, countDown });
 const chips = createChips({ frame, words });
 const cards = createCards({ call, frame, words, chips, result });
 const hub = createHub({ call, frame, words, chips, result });
-const onState = createStateHandler({
-  frame,
-  loop,
-  words,
-  chips,
-  cards,
-  result,
-  showCall() {},
-  showAgent() {},
-  takeAgentWords() {},
-});
+const subtitles = createSubtitles({ call, frame, words, openLanguages: () => void languages.openSubPick() });
+const languages = createLanguages({ call, frame, words, subtitles });
+const agent = createAgentCard({ call, frame, words });
+const onState = createStateHandler({ frame, loop, words, chips, cards, result, subtitles, agent });
+
+function keepOpen(): void {
+  hub.keepOpen();
+  languages.keepOpen();
+}
+
+function entered(state: PageState): void {
+  keepOpen();
+  if (state === 'hover' || state === 'hub') loop.drawWaves();
+  if (isCard(state)) {
+    cards.startCountdown();
+    void call('hover', { over: true, card: true, chip: false });
+  }
+}
+
+function countDown(now: number): boolean {
+  const state = frame.state();
+  if (state === 'agent') return agent.countDown(now);
+  if (isCard(state)) cards.countDown(now);
+  return isCard(state);
+}
+
+/** The buttons of a quiet call come and go with the pointer. */
+function pointerMoved(): void {
+  if (frame.state() === 'sub' && subtitles.isQuiet()) frame.target();
+}
 
 function listenToPointer(): void {
   const { pill } = frame;
+  const isResting = () => frame.state() === 'idle' || frame.state() === 'hover';
   pill.addEventListener('pointerenter', () => {
-    hub.keepOpen();
+    keepOpen();
     if (frame.state() === 'idle') frame.go('hover');
     if (frame.state() === 'hover') void hub.prefetchHub();
     void call('hover', { over: true, card: frame.isOpen(), chip: false });
+    pointerMoved();
   });
   pill.addEventListener('pointerleave', () => {
     if (frame.state() === 'hover') frame.go('idle');
     hub.left();
+    languages.left();
     void call('hover', { over: frame.isOpen(), card: frame.isOpen(), chip: frame.state() === 'done' });
+    pointerMoved();
   });
   pill.addEventListener('click', () => {
-    if (frame.state() === 'idle' || frame.state() === 'hover') void call('toggle');
+    if (isResting()) void call('toggle');
   });
   pill.addEventListener('contextmenu', (event) => {
     event.preventDefault();
-    if (frame.state() === 'idle' || frame.state() === 'hover') void hub.openHub();
+    if (isResting()) void hub.openHub();
+    else if (frame.state() === 'sub') void languages.openSubPick();
   });
   onPress('okBtn', () => call('accept'));
   onPress('xBtn', () => call('cancel'));
   onPress('retryBtn', () => call('retry'));
 }
 
-function listenToMurvo(): void {
-  hud.onState(onState);
-  hud.onLevel((bars) => {
-    if (!Array.isArray(bars) || !bars.length) return;
-    const loudest = [...bars].sort((a, b) => b - a).slice(0, LOUDEST);
-    loop.hearMicrophone(loudest.reduce((sum, bar) => sum + bar, 0) / loudest.length);
-  });
+function hearMicrophone(bars: unknown): void {
+  if (!Array.isArray(bars) || !bars.length) return;
+  const loudest = [...bars].sort((a, b) => b - a).slice(0, LOUDEST);
+  loop.hearMicrophone(loudest.reduce((sum, bar) => sum + bar, 0) / loudest.length);
+}
+
+function hearCall(level: unknown): void {
+  callLevel.lv = typeof level === 'number' ? level : 0;
+  if (frame.state() === 'sub' && callLevel.lv > 0.05) loop.wake();
+}
+
+async function fetchAgentCard(): Promise<void> {
+  const reply = await call('agent-card');
+  if (reply.ok && reply.card && !agent.holdsCard()) agent.onAgent(reply.card);
 }
 
 listenToPointer();
 words.relabel();
 loop.wake();
-Object.assign(globalThis, { __pill: { go: frame.go, state: frame.state, onState, openCard: cards.openCard } });
 void document.fonts.ready.then(() => frame.target());
-listenToMurvo();
+hud.onState(onState);
+hud.onLevel(hearMicrophone);
+hud.onSub(subtitles.onSub);
+hud.onSubLevel(hearCall);
+hud.onAgent(agent.onAgent);
+void fetchAgentCard();
+
+// For looking into a running pill.
+const handle = { go: frame.go, state: frame.state, onState, onSub: subtitles.onSub, onAgent: agent.onAgent };
+Object.assign(globalThis, { __pill: { ...handle, openCard: cards.openCard, sub: subtitles.pair } });

@@ -1,10 +1,12 @@
 import type { PillBase, PillExtras, PillState } from '../../shared/pill';
+import type { createAgentCard } from './agent';
 import type { Cards } from './cards';
 import type { Chips } from './chips';
 import { byId } from './elements';
 import type { Frame } from './frame';
 import type { Loop } from './loop';
 import type { Result } from './result';
+import type { Subtitles } from './subtitles';
 import type { Words } from './words';
 
 type Extras = PillExtras['recording'] &
@@ -24,14 +26,13 @@ export interface StatePorts {
   chips: Chips;
   cards: Cards;
   result: Result;
-  showCall(calls: Extras['calls'] | undefined): void;
-  showAgent(): void;
-  takeAgentWords(words: PillBase['strings']['agent']): void;
+  subtitles: Subtitles;
+  agent: ReturnType<typeof createAgentCard>;
 }
 
 /** The main process tells what a dictation is doing; the page only shows it. */
 export function createStateHandler(ports: StatePorts): (message?: StateMessage) => void {
-  const { frame, loop, words, chips, cards, result } = ports;
+  const { frame, loop, words, chips, cards, result, subtitles, agent } = ports;
 
   /** The language comes before the hints, which are said in it. */
   function takeSurroundings(message: StateMessage): void {
@@ -39,7 +40,7 @@ export function createStateHandler(ports: StatePorts): (message?: StateMessage) 
     if (typeof message.muted === 'boolean') frame.mute(message.muted);
     if (message.lang) words.speak(message.lang);
     if (message.strings) {
-      ports.takeAgentWords(message.strings.agent);
+      agent.takeWords(message.strings.agent);
       byId('retryTxt').textContent = message.strings.retry;
     }
     if (typeof message.hotkey === 'string') showKey(message.hotkey, words);
@@ -68,8 +69,11 @@ export function createStateHandler(ports: StatePorts): (message?: StateMessage) 
     error: ({ error = '', kept }) => chips.failed(error, kept === true),
     notice: ({ notice = '', tone, kept }) =>
       tone === 'said' ? chips.said(notice) : chips.failed(notice, kept === true),
-    calls: ({ calls }) => ports.showCall(calls),
-    agent: () => ports.showAgent(),
+    calls({ calls }) {
+      subtitles.renderPair(calls);
+      if (frame.state() !== 'sub' && frame.state() !== 'subpick') subtitles.show();
+    },
+    agent: agent.show,
   };
   const aboutDictation = ['recording', 'processing', 'done', 'error', 'notice'];
 

@@ -1,0 +1,22 @@
+/** A gap in the frames, as after a rest, is no time that anybody had. */
+const LONGEST_MS = 250;
+
+/** A line that grows shorter until the card closes. */
+export function createCountdown(total: number, bar: HTMLElement, over: () => void) {
+  let left = total;
+  let last = 0;
+  return {
+    restart(): void {
+      left = total;
+    },
+    tick(now: number, stands: boolean): void {
+      if (!stands) left -= Math.min(LONGEST_MS, Math.max(0, now - last));
+      last = now;
+      if (left <= 0) {
+        left = total;
+        over();
+      }
+      bar.style.transform = `scaleX(${(left / total).toFixed(4)})`;
+    },
+  };
+}
