@@ -3,6 +3,7 @@ import type { SignIn } from '../account/sign-in';
 import type { createWordsCalls } from '../service/words-calls';
 import type { SignInReply } from '../shared/account';
 import type { RequestHandlers } from '../shared/channels';
+import { text } from './clean';
 
 export interface AccountHandlerPorts {
   account: Pick<AccountStateMachine, 'pushState' | 'stateSnapshot' | 'refreshAccount' | 'accountInfo'>;
@@ -29,8 +30,6 @@ type AccountChannels =
   | 'set-model'
   | 'get-roles'
   | 'get-personas';
-
-const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 export function accountHandlers(ports: AccountHandlerPorts): Pick<RequestHandlers, AccountChannels> {
   const { account, signIn, words } = ports;

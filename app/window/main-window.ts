@@ -169,6 +169,11 @@ export function createMainWindow(ports: MainWindowPorts) {
     revive,
     show,
     transparent,
+    /** As the close button does: dictation goes on. */
+    putAway(): void {
+      const made = window();
+      if (made) putAway(made);
+    },
 
     /** At one of its sections, also when its page has to be loaded first. */
     openTab(tab: string): void {
