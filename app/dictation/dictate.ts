@@ -97,9 +97,9 @@ export function createDictate(ports: DictatePorts) {
     const mayBeForAgent = handoff.agentEligible(given);
     const clientTurnId = given.clientTurnId ?? (mayBeForAgent ? randomUUID() : undefined);
     const options = clientTurnId ? { ...given, clientTurnId } : given;
+    const keptId = options.keptId ?? keep(audio, options);
     const agent = mayBeForAgent && clientTurnId ? agents.agentDesk()?.dictationFields(clientTurnId) : null;
     const params = { ...paramsFor(options, settings()), agent };
-    const keptId = options.keptId ?? keep(audio, options);
     if (keptId) keptInFlight.add(keptId);
     const size = Math.round(audio.byteLength / 1024);
     logger.info(`recording handed over: ${size} KB${keptId ? ', kept until its text lands' : ''}`);
@@ -158,9 +158,9 @@ export function createDictate(ports: DictatePorts) {
       outcome.nothingComes(take);
       return { ok: false, status: 0, message: t('dictationKept'), kept: true };
     }
-    logger.warn(`dictation failed: ${accountOf(failure)}`);
+    logger.warn(`dictation failed: ${describe(failure)}`);
     if (keptId && isConnectionFailure(failure)) {
-      kept.setKeptForRetry(keptId);
+      kept.setKeptForRetry(keptId, take.owner);
       outcome.dictationFinished(take, { ok: false, error: t('hudKeptRecording'), keptId });
       return { ok: false, status: 0, message: t('dictationKept'), kept: true };
     }
@@ -168,7 +168,7 @@ export function createDictate(ports: DictatePorts) {
     if (keptId && mayHaveBeenLost(failure)) {
       // Nor may it land twice: it goes out again at the person's word only.
       pendingStore.leaveToPerson(keptId);
-      kept.setKeptForRetry(keptId);
+      kept.setKeptForRetry(keptId, take.owner);
       outcome.dictationFinished(take, { ok: false, keptId });
       return { ...reply, kept: true };
     }
@@ -226,7 +226,7 @@ export function createDictate(ports: DictatePorts) {
 const mayHaveBeenLost = (failure: unknown) =>
   failure instanceof ApiError ? failure.status >= 500 : failure instanceof Error && failure.message === TIMED_OUT;
 
-function accountOf(failure: unknown): string {
+function describe(failure: unknown): string {
   if (failure instanceof ApiError) return `HTTP ${failure.status}${failure.message ? ` — ${failure.message}` : ''}`;
   const tries = isRecord(failure) && Number(failure.attempts) > 1 ? `, ${failure.attempts} tries` : '';
   return `no response from the server — ${reasonOf(failure)} (${causeOf(failure)}${tries})`;

@@ -17,8 +17,11 @@ export function createKept(pendingStore: PendingStore, owner: () => string | nul
     keptInFlight,
     /** The last recording of this run that did not get through: the pill's Retry sends it, and it goes first. */
     keptForRetry: () => (forRetry?.owner === owner() ? (forRetry?.id ?? null) : null),
-    setKeptForRetry(id: string | null) {
-      forRetry = id === null ? null : { id, owner: owner() };
+    setKeptForRetry(id: string, of: string | null) {
+      forRetry = { id, owner: of };
+    },
+    clearKeptForRetry() {
+      forRetry = null;
     },
 
     /** A pause that ends as soon as the service is back. */

@@ -45,7 +45,7 @@ export function createResend(ports: ResendPorts) {
       pendingStore.forget(id);
       return false;
     }
-    if (isOwn) kept.setKeptForRetry(null);
+    if (isOwn) kept.clearKeptForRetry();
     const take = takes.resent(meta.owner ?? owner());
     ports.outcome.busy(take, ports.t('hudRetrying'));
     const choices = readChoices(meta.opts);
