@@ -31,6 +31,8 @@ export async function startSound(session: Session): Promise<Sound> {
   await pactl('load-module', 'module-remap-source', 'master=voice.monitor', ...microphone);
   await pactl('set-default-sink', 'speakers');
   await pactl('set-default-source', 'microphone');
+  // Unless somebody listens in a hurry, this microphone begins up to two seconds late. Real ones don't.
+  session.start('listener', 'parec', ['--latency-msec=20', '--device=microphone', '--raw', '/dev/null']);
 
   return {
     async speak(file) {

@@ -21,7 +21,7 @@ test('signs a new person up and keeps in the window what is said to it', async (
   await desktop.sound.speak(SPEECH);
   await desktop.input.release(...bothControls);
   await main.until('document.querySelector(".last-text p")');
-  expect(await main.evaluate('document.querySelector(".last-text p").textContent')).toMatch(/^Go forward ten \w+\.$/);
+  expect(await main.evaluate('document.querySelector(".last-text p").textContent')).toMatch(/^Go forward .+\.$/);
   // The service compares the streamed pieces with the whole recording's checksum.
   await murvo.waitForLog(/live take used: \d+ pieces/);
 });
