@@ -5,7 +5,6 @@
 #include <QtDBus/QDBusConnection>
 #include <QtDBus/QDBusMessage>
 #include <QtDBus/QDBusPendingCallWatcher>
-#include <QtDBus/QDBusPendingReply>
 #include <QtDBus/QDBusVariant>
 #include <QtGui/QActionGroup>
 #include <QtGui/QClipboard>
@@ -35,7 +34,7 @@ const QHash<QString, Desktop::Operation> Desktop::operations{
 };
 
 Desktop::Desktop(Link &link, std::function<QWidget *(int)> windowOf)
-    : link(link), windowOf(std::move(windowOf)), dark(QApplication::palette().window().color().lightness() < 128) {
+    : link(link), windowOf(std::move(windowOf)), themeIsDark(QApplication::palette().window().color().lightness() < 128), dark(themeIsDark) {
     watchDisplays();
     watchColours();
 }
@@ -89,23 +88,41 @@ void Desktop::watchDisplays() {
 void Desktop::watchColours() {
     QDBusConnection bus = QDBusConnection::sessionBus();
     if (!bus.isConnected()) return;
-    bus.connect(PORTAL, PORTAL_PATH, SETTINGS, "SettingChanged", this,
-                SLOT(settingChanged(QString, QString, QDBusVariant)));
+    bus.connect(PORTAL, PORTAL_PATH, SETTINGS, "SettingChanged", this, SLOT(settingChanged(QDBusMessage)));
     QDBusMessage question = QDBusMessage::createMethodCall(PORTAL, PORTAL_PATH, SETTINGS, "Read");
     question << APPEARANCE << COLOUR_SCHEME;
-    auto *answer = new QDBusPendingCallWatcher(bus.asyncCall(question), this);
+    // As a rule the portal runs and answers at once; the engine wants to know before it starts.
+    question.setAutoStartService(false);
+    const QDBusMessage answer = bus.call(question, QDBus::Block, 100);
+    if (answer.type() == QDBusMessage::ReplyMessage)
+        readAnswer(answer);
+    else
+        askLater(question);
+}
+
+void Desktop::askLater(QDBusMessage question) {
+    question.setAutoStartService(true);
+    auto *answer = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(question), this);
     connect(answer, &QDBusPendingCallWatcher::finished, this, [this, answer] {
-        const QDBusPendingReply<QDBusVariant> reply = *answer;
-        // The value comes in two wrappings.
-        if (reply.isValid()) settingChanged(APPEARANCE, COLOUR_SCHEME, reply.value().variant().value<QDBusVariant>());
+        if (!answer->isError()) readAnswer(answer->reply());
         answer->deleteLater();
     });
 }
 
-void Desktop::settingChanged(const QString &group, const QString &key, const QDBusVariant &value) {
-    // 1 is dark, 2 light; 0 leaves it to the desktop's own colours.
-    const uint wish = value.variant().toUInt();
-    if (group == APPEARANCE && key == COLOUR_SCHEME && wish != 0) setDark(wish == 1);
+void Desktop::readAnswer(const QDBusMessage &answer) {
+    // The value comes in two wrappings.
+    takeWish(answer.arguments().value(0).value<QDBusVariant>().variant());
+}
+
+void Desktop::settingChanged(const QDBusMessage &news) {
+    const QVariantList told = news.arguments();
+    if (told.value(0) == APPEARANCE && told.value(1) == COLOUR_SCHEME) takeWish(told.value(2));
+}
+
+void Desktop::takeWish(const QVariant &wrapped) {
+    // 1 is dark, 2 light; 0 leaves it to the colours of the desktop's theme.
+    const uint wish = wrapped.value<QDBusVariant>().variant().toUInt();
+    setDark(wish == 1 || (wish == 0 && themeIsDark));
 }
 
 void Desktop::setDark(bool now) {

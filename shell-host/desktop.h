@@ -3,13 +3,13 @@
 #include <QtCore/QJsonArray>
 #include <QtCore/QJsonObject>
 #include <QtCore/QObject>
+#include <QtDBus/QDBusMessage>
 #include <functional>
 
 class Link;
 class QMenu;
 class QSystemTrayIcon;
 class QWidget;
-class QDBusVariant;
 
 /// Everything of the person's desktop that is no window: screens, clipboard, dialogs, menus, tray, colour scheme.
 class Desktop : public QObject {
@@ -23,7 +23,7 @@ public:
     static bool hasTray();
 
 private slots:
-    void settingChanged(const QString &group, const QString &key, const QDBusVariant &value);
+    void settingChanged(const QDBusMessage &news);
 
 private:
     using Operation = void (Desktop::*)(const QJsonObject &, const QByteArray &);
@@ -40,10 +40,14 @@ private:
     void fillMenu(QMenu &menu, const QJsonArray &items);
     void watchDisplays();
     void watchColours();
+    void askLater(QDBusMessage question);
+    void readAnswer(const QDBusMessage &answer);
+    void takeWish(const QVariant &wrapped);
     void setDark(bool now);
 
     Link &link;
     const std::function<QWidget *(int)> windowOf;
     QHash<int, QSystemTrayIcon *> trays;
+    const bool themeIsDark;
     bool dark;
 };

@@ -42,6 +42,8 @@ public:
                               {"dark", desktop.isDark()},
                               {"tray", Desktop::hasTray()},
                               {"asks", startAnswering(link)}});
+        // The pages' media queries. Later changes reach them through their bridge: the engine takes none.
+        if (desktop.isDark()) addSwitch("--blink-settings=preferredColorScheme=0");
         startEngine(options);
     }
 
@@ -55,6 +57,11 @@ public:
 private:
     /// The gentler quit() asks every window first, and ours never close by themselves.
     static void leave() { QCoreApplication::exit(0); }
+
+    static void addSwitch(const QByteArray &text) {
+        static constexpr auto SWITCHES = "QTWEBENGINE_CHROMIUM_FLAGS";
+        qputenv(SWITCHES, qgetenv(SWITCHES) + ' ' + text);
+    }
 
     void startEngine(const QJsonObject &options) {
         // A named profile: the engine's own one keeps nothing.

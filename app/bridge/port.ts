@@ -1,4 +1,5 @@
 import { type Place, pack, unpack } from '../shared/page-wire';
+import { followColours } from './colours';
 
 /** Put in front of the script by the window host: the texts that the window was made with. */
 declare const WINDOW_ARGUMENTS: readonly string[];
@@ -82,6 +83,11 @@ export function connectPort(): PagePort {
   };
   window.addEventListener('message', accept, true);
 
+  const on: PagePort['on'] = (push, callback) => {
+    callbacks.set(push, [...(callbacks.get(push) ?? []), callback]);
+  };
+  followColours((callback) => on('colour-scheme', (dark) => callback(dark === true)));
+
   return {
     invoke(channel, payload) {
       return new Promise((resolve, reject) => {
@@ -92,9 +98,7 @@ export function connectPort(): PagePort {
       });
     },
     send: (channel, payload) => post(letter(channel, payload)),
-    on(push, callback) {
-      callbacks.set(push, [...(callbacks.get(push) ?? []), callback]);
-    },
+    on,
     argument(name) {
       const prefix = `--${name}=`;
       return WINDOW_ARGUMENTS.find((text) => text.startsWith(prefix))?.slice(prefix.length);

@@ -135,6 +135,9 @@ export function createShell({ version, logger, program }: ShellOptions): Shell {
       });
       windows.set(lastWindow, window);
       window.on('focus', () => events.emit('focused', window));
+      const tellColours = () => window.push('colour-scheme', colours.isDark());
+      window.on('page-loaded', tellColours);
+      window.on('destroyed', colours.onChange(tellColours));
       return window;
     },
     windows: () => [...windows.values()],
