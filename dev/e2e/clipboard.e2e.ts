@@ -1,0 +1,60 @@
+import type { ChildProcess } from 'node:child_process';
+import path from 'node:path';
+import { expect, vi } from 'vitest';
+import { createClipboardReader } from '../../app/insertion/clip-host';
+import type { Desktop } from '../desktop/desktop';
+import { test } from '../desktop/testing';
+import { until } from '../desktop/until';
+
+let copies = 0;
+
+/** Another program copies a text, and serves it as long as it lives. */
+async function copy({ session }: Desktop, text: string): Promise<ChildProcess> {
+  const { child } = session.start(`copy-${++copies}`, 'xclip', ['-selection', 'clipboard', '-quiet'], { input: text });
+  const start = text.slice(0, 20);
+  await until('the copy', async () =>
+    (await session.run('xclip', ['-selection', 'clipboard', '-o'])).startsWith(start),
+  );
+  return child;
+}
+
+test('a frozen program holds up nobody who reads the clipboard', async ({ desktop }) => {
+  vi.stubEnv('DISPLAY', desktop.session.environment.DISPLAY);
+  const { readClipboardText, stop } = createClipboardReader({
+    logger: { info() {}, warn() {} },
+    platform: { id: 'linux', sessionType: () => 'x11' },
+    script: path.resolve('dist/hosts/clip-host.js'),
+    readText: async () => 'not from the reader',
+  });
+  await until('the reader', async () => (await readClipboardText()) === '');
+
+  const frozen = await copy(desktop, 'old');
+  frozen.kill('SIGSTOP');
+  const started = Date.now();
+  expect(await Promise.all([readClipboardText(500), readClipboardText(300)])).toEqual([null, null]);
+  expect(Date.now() - started).toBeLessThan(700);
+
+  await copy(desktop, 'новый');
+  frozen.kill('SIGCONT');
+  // Its late answers come now, and are not what is on the clipboard.
+  for (let read = 0; read < 5; read++) expect(await readClipboardText()).toBe('новый');
+  await copy(desktop, 'x'.repeat(300 * 1024));
+  expect(await readClipboardText()).toBeNull();
+  stop();
+  vi.unstubAllEnvs();
+});
+
+test('what is copied anywhere is in the history until it is forgotten', async ({ desktop, murvo }) => {
+  await murvo.start();
+  const recent = (texts: string[]) =>
+    murvo.main.until(`murvo.clipboardRecent().then((texts) => texts.join() === ${JSON.stringify(texts.join())})`);
+  await copy(desktop, 'one');
+  await recent(['one']);
+  await copy(desktop, 'two');
+  await recent(['two', 'one']);
+  await murvo.quit();
+  await murvo.start();
+  await recent(['two', 'one']);
+  await murvo.main.evaluate('murvo.clipboardForget()');
+  await recent([]);
+});
