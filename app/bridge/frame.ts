@@ -19,7 +19,8 @@ const DRAG_FROM = 4;
 
 /** A page that draws a shadow round its card says in --window-edge how far from the window's edge the card begins. */
 function edgesAt({ clientX: x, clientY: y }: MouseEvent): number {
-  const width = Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--window-edge')) || 6;
+  const told = Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--window-edge'));
+  const width = Number.isNaN(told) ? 6 : told;
   const across = x < width ? LEFT : x >= innerWidth - width ? RIGHT : 0;
   const down = y < width ? TOP : y >= innerHeight - width ? BOTTOM : 0;
   return across | down;

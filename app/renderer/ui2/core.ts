@@ -16,7 +16,13 @@ import type { Bus } from './bus';
  *
  * A screen draws with lit-html's `render(…, u2.section('journal'))`; its first drawing takes the place of the title that
  * stands there until then. Draw on `screen` with your name and on `lang`, and not while the screen is away. The first
- * launch draws into `u2.obRoot`. Words come from `u2.tr('Главная')`, icons from `u2.ic('clock', 'sm')`.
+ * launch draws into `u2.obRoot`.
+ *
+ * What is there for all: words `u2.tr('Главная')`, icons `u2.ic('clock', 'sm')`, the voice's ribbon and sign as
+ * `<use href="#ribbon">` and `<use href="#mark">`, `u2.toast`, `u2.confirm`, modal sheets `u2.makeSheet`, pop-ups
+ * `u2.openPop`, endless drawing `u2.clock.add`. What the engine knows and does is read from `u2.engine`: settings and
+ * account from `engine.account`, the six choices from `engine.choices`, the last result from `engine.home`. A value that
+ * sets a style goes through a property (`.style=${'width: 40%'}`): the page allows no style attributes.
  */
 export interface U2 extends Bus {
   readonly engine: Engine;

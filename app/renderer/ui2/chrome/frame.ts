@@ -4,18 +4,30 @@ import type { Join } from '../core';
 import type { IconName } from '../core/icons';
 import { entryOf, SCREEN_NAMES, type Screen } from '../core/routing';
 
+/** Places in the title bar that other modules draw into. */
+export type BarPlace = 'bell' | 'hotkey' | 'band' | 'account';
+
 declare module '../core' {
   interface U2 {
     /** The signed-in window. */
     readonly root: HTMLElement;
     /** The first launch draws here. */
     readonly obRoot: HTMLElement;
+    /** Lies over both: sheets and the toast. */
+    readonly overlay: HTMLElement;
     /** Where a screen draws. */
     section(name: Screen): HTMLElement;
+    barPlace(name: BarPlace): HTMLElement;
+    /** Minimise, maximise and close; the first launch has them too. */
+    windowButtons(): unknown;
+    /** For a double press on a title bar. */
+    titlebarDblclick(event?: Event): void;
+    /** Shows or takes away a small mark on an entry of the sidebar. */
+    markEntry(name: Screen, marked: boolean): void;
   }
 }
 
-const TITLES: Record<Screen, { icon: IconName; title: string }> = {
+const ENTRIES: Record<Screen, { icon: IconName; title: string }> = {
   home: { icon: 'wave', title: 'Главная' },
   journal: { icon: 'clock', title: 'Журнал' },
   words: { icon: 'book', title: 'Слова' },
@@ -27,7 +39,6 @@ const TITLES: Record<Screen, { icon: IconName; title: string }> = {
   support: { icon: 'chat', title: 'Поддержка' },
   voicemsg: { icon: 'speaker', title: 'Голосовые' },
 };
-
 const UPPER: readonly Screen[] = ['home', 'journal', 'words', 'voice', 'stats', 'notes', 'calls'];
 
 const GLYPHS = {
@@ -36,63 +47,90 @@ const GLYPHS = {
   cross: svg`<path d="M2.5 2.5l7 7M9.5 2.5l-7 7" />`,
 };
 
-/** The title bar, the sidebar, and a section for every screen. */
-export const joinFrame: Join<'root' | 'obRoot' | 'section'> = (u2) => {
-  const { api, tr, ic } = u2;
-  const root = document.createElement('div');
-  root.id = 'ui2';
-  root.hidden = true;
-  const obRoot = document.createElement('div');
-  obRoot.id = 'ui2ob';
-  obRoot.hidden = true;
-  document.body.append(root, obRoot);
+function layer(id: string): HTMLElement {
+  const element = document.createElement('div');
+  element.id = id;
+  document.body.append(element);
+  return element;
+}
 
-  const entry = (name: Screen) => {
-    const { icon, title } = TITLES[name];
-    const isOn = entryOf(u2.screen()) === name;
-    return html`
-      <button class="nav ${isOn ? 'is-on' : ''}" data-s=${name} aria-current=${isOn ? 'page' : nothing}
-        @click=${() => u2.show(name)}>${ic(icon)}<span>${tr(title)}</span></button>`;
-  };
+type Given =
+  'root' | 'obRoot' | 'overlay' | 'section' | 'barPlace' | 'windowButtons' | 'titlebarDblclick' | 'markEntry';
+
+/** The title bar, the sidebar, and a section for every screen. */
+export const joinFrame: Join<Given> = (u2) => {
+  const { api, isMac, tr, ic } = u2;
+  const root = layer('ui2');
+  const obRoot = layer('ui2ob');
+  const overlay = layer('ui2over');
+  obRoot.hidden = true;
+  const marked = new Set<Screen>();
 
   const windowButton = (title: string, act: () => Promise<unknown>, glyph: unknown) => html`
     <button class="round" title=${tr(title)} aria-label=${tr(title)} @click=${() => ask(act)}>
       <svg viewBox="0 0 12 12" aria-hidden="true">${glyph}</svg>
     </button>`;
+  const windowButtons = () => html`
+    <div class="wbtns">
+      ${windowButton('Свернуть', api.minimize, GLYPHS.dash)}
+      ${windowButton('Развернуть', api.toggleMaximise, GLYPHS.square)}
+      ${windowButton('Закрыть', api.close, GLYPHS.cross)}
+    </div>`;
+
+  function titlebarDblclick(event?: Event) {
+    if (event?.target instanceof Element && event.target.closest('button, [role=button], .menu')) return;
+    ask<unknown>(isMac ? api.titlebarDoubleClick : api.toggleMaximise);
+  }
+
+  const entry = (name: Screen) => {
+    const { icon, title } = ENTRIES[name];
+    const isOn = entryOf(u2.screen()) === name;
+    return html`
+      <button class="nav ${isOn ? 'is-on' : ''} ${marked.has(name) ? 'has-dot' : ''}" data-s=${name}
+        aria-current=${isOn ? 'page' : nothing} @click=${() => u2.show(name)}>
+        ${ic(icon)}<span class="name">${tr(title)}</span>
+        ${name === 'journal' ? html`<span id="jr-count" class="count"></span>` : nothing}
+      </button>`;
+  };
+
+  const titleBar = () => html`
+    <header class="tbar" @dblclick=${titlebarDblclick}>
+      <div class="brand"><svg aria-hidden="true"><use href="#mark" /></svg>MURVO</div>
+      <div data-place="bell"></div>
+      <div data-place="hotkey"></div>
+      <div data-place="band" class="grow"></div>
+      <div data-place="account"></div>
+      ${windowButtons()}
+    </header>`;
+
+  const screenSection = (name: Screen) => html`
+    <section id=${name === 'home' ? nothing : `u2-${name}`} class="screen ${u2.screen() === name ? 'is-on' : ''}"
+      data-screen=${name} aria-label=${tr(ENTRIES[name].title)}></section>`;
 
   function draw() {
     render(
       html`
         <div id="win" class="mwin">
-          <header class="tbar">
-            <div class="brand">MURVO</div>
-            <span class="grow"></span>
-            <div class="wbtns">
-              ${windowButton('Свернуть', api.minimize, GLYPHS.dash)}
-              ${windowButton('Развернуть', api.toggleMaximise, GLYPHS.square)}
-              ${windowButton('Закрыть', api.close, GLYPHS.cross)}
-            </div>
-          </header>
+          ${titleBar()}
           <nav class="side">
             ${UPPER.filter((name) => name !== 'calls' || api.platform === 'linux').map(entry)}
             <span class="grow"></span>
             ${entry('settings')}
           </nav>
-          ${SCREEN_NAMES.map(
-            (name) =>
-              html`<section class="screen ${u2.screen() === name ? 'is-on' : ''}" data-screen=${name}></section>`,
-          )}
-          <div id="u2-sheets"></div>
+          ${SCREEN_NAMES.map(screenSection)}
         </div>`,
       root,
     );
   }
 
-  const section = (name: Screen) => root.querySelector(`[data-screen=${name}]`) as HTMLElement;
-
   draw();
+  const find = (selector: string) => root.querySelector(selector) as HTMLElement;
+  const section = (name: Screen) => find(`[data-screen=${name}]`);
   for (const name of SCREEN_NAMES) {
-    render(html`<header class="head"><h1>${tr(TITLES[name].title)}</h1></header>`, section(name));
+    render(
+      html`<div class="page"><header class="head"><h1>${tr(ENTRIES[name].title)}</h1></header></div>`,
+      section(name),
+    );
   }
   u2.on('screen', draw);
   u2.on('lang', draw);
@@ -100,5 +138,27 @@ export const joinFrame: Join<'root' | 'obRoot' | 'section'> = (u2) => {
     root.hidden = shown;
     obRoot.hidden = !shown;
   });
-  return { root, obRoot, section };
+  const fills = { maximised: false, fullscreen: false };
+  const fillScreen = (told: Partial<typeof fills>) => {
+    Object.assign(fills, told);
+    document.documentElement.classList.toggle('is-whole', fills.maximised || fills.fullscreen);
+  };
+  api.onMaximised((maximised) => fillScreen({ maximised }));
+  api.onFullScreen((fullscreen) => fillScreen({ fullscreen }));
+
+  return {
+    root,
+    obRoot,
+    overlay,
+    section,
+    barPlace: (name) => find(`[data-place=${name}]`),
+    windowButtons,
+    titlebarDblclick,
+    markEntry(name, yes) {
+      if (marked.has(name) === yes) return;
+      if (yes) marked.add(name);
+      else marked.delete(name);
+      draw();
+    },
+  };
 };

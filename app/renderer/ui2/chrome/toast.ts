@@ -16,9 +16,12 @@ declare module '../core' {
 const SHOWN_MS = 2400;
 const SHOWN_WITH_ACTION_MS = 5200;
 
-export const joinToast: Join<'toast'> = ({ engine, root, ic }) => {
+export const joinToast: Join<'toast'> = (u2) => {
+  const { engine, overlay, ic, emit } = u2;
+  // Always there: what appears together with its region is not read out.
   const box = document.createElement('div');
-  root.append(box);
+  box.setAttribute('role', 'status');
+  overlay.append(box);
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function hide() {
@@ -34,7 +37,7 @@ export const joinToast: Join<'toast'> = ({ engine, root, ic }) => {
     };
     render(
       html`
-        <div id="toast" class="toast" role=${kind ? 'alert' : 'status'}>
+        <div id="toast" class="toast ${kind ? 'is-err' : ''}">
           ${ic(kind ? 'alert' : 'check', 'sm')}
           <span id="toast-t">${text}</span>
           ${action ? html`<button id="toast-act" @click=${press}>${action.label}</button>` : nothing}
@@ -44,6 +47,19 @@ export const joinToast: Join<'toast'> = ({ engine, root, ic }) => {
     timer = setTimeout(hide, action ? SHOWN_WITH_ACTION_MS : SHOWN_MS);
   }
 
-  engine.showNotice = (text, isError) => toast(text, null, isError ? 'err' : undefined);
+  /** The line under the wave is covered by everything but the resting home. */
+  const homeCanTell = () =>
+    u2.isActive() &&
+    u2.screen() === 'home' &&
+    engine.home.homeState() === 'idle' &&
+    !document.querySelector('#home.is-type');
+
+  engine.showNotice = (text, isError) => {
+    if (!isError) return toast(text);
+    // It speaks of the recording that begins right now, which would wipe the line away.
+    if (text === engine.language.text('micPreferredGone')) return toast(text, null, 'err');
+    // What raised it often changes the home in the same breath.
+    setTimeout(() => (homeCanTell() ? emit('homeNotice', text) : toast(text, null, 'err')));
+  };
   return { toast };
 };

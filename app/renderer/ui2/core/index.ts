@@ -1,6 +1,25 @@
+import { joinAccountChange } from './account-change';
+import { joinApps } from './apps';
+import { joinBasics } from './basics';
+import { joinClock } from './clock';
 import { joinEngineEvents } from './engine-events';
 import { joinIcons } from './icons';
+import { joinJournal } from './journal';
+import { joinKeys } from './keys';
+import { joinLanguages } from './languages';
 import { joinRouting } from './routing';
 import { joinTexts } from './texts';
 
-export const CORE = [joinTexts, joinIcons, joinRouting, joinEngineEvents] as const;
+export const CORE = [
+  joinAccountChange,
+  joinBasics,
+  joinTexts,
+  joinKeys,
+  joinIcons,
+  joinLanguages,
+  joinClock,
+  joinRouting,
+  joinEngineEvents,
+  joinApps,
+  joinJournal,
+] as const;

@@ -10,14 +10,28 @@ declare module '../core' {
     tr(phrase: string, ...values: unknown[]): string;
     /** The form for a number: three Russian forms, then the English singular and plural. The number is not put in. */
     plural(n: number, one: string, few: string, many: string, en1: string, enN: string): string;
+    /** A time in seconds: "0,35 с", "12.4 s". */
+    fmtS(ms: number): string;
+    /** The time of day: "07:05". */
+    now(): string;
   }
 }
 
-export const joinTexts: Join<'lang' | 'tr' | 'plural'> = ({ engine }) => {
+export const joinTexts: Join<'lang' | 'tr' | 'plural' | 'fmtS' | 'now'> = ({ engine }) => {
   const lang = () => engine.language.uiLang();
+  const tr = (phrase: string, ...values: unknown[]) => findPhrase(U2_STR, lang(), phrase, ...values);
   return {
     lang,
-    tr: (phrase, ...values) => findPhrase(U2_STR, lang(), phrase, ...values),
+    tr,
     plural: (n, one, few, many, en1, enN) => pluralPhrase(U2_STR, lang(), n, [one, few, many], [en1, enN]),
+    fmtS(ms) {
+      // Past ten seconds a hundredth is noise.
+      const seconds = (ms / 1000).toFixed(ms < 10_000 ? 2 : 1);
+      return `${lang() === 'en' ? seconds : seconds.replace('.', ',')} ${tr('с')}`;
+    },
+    now() {
+      const time = new Date();
+      return [time.getHours(), time.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+    },
   };
 };

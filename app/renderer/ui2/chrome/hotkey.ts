@@ -1,0 +1,39 @@
+import { html, nothing, render } from 'lit-html';
+import type { Join } from '../core';
+
+/** The key that starts a dictation right now, in the title bar. */
+export const joinHotkey: Join = (u2) => {
+  const { engine, tr, isMac, keyLabel } = u2;
+  const { language } = engine;
+
+  /** The shortcut that really works, else the held keys, else the one that was chosen. */
+  function label(): string {
+    const { pushToTalk, globalShortcut } = engine.account.settings();
+    const holding = pushToTalk === false ? '' : language.text('pttChip');
+    const active = language.hotkeyLabel(engine.environment.lastEnv()?.hotkeyActive);
+    const key = active || holding || language.hotkeyLabel(globalShortcut);
+    if (!isMac || !key || key === 'fn') return key;
+    return `${pushToTalk === false ? '' : 'fn · '}${keyLabel(key)}`;
+  }
+
+  function openSettings() {
+    u2.show('settings');
+    u2.toast(tr('Кнопку записи меняют здесь: «Диктовка → Кнопка»'));
+  }
+
+  function draw() {
+    const key = label();
+    const tip = tr('Нажмите и говорите в любом окне');
+    render(
+      key
+        ? html`<button id="u2-hotkey" class="hot" data-tip=${tip} @click=${openSettings}><span class="kbd">${key}</span></button>`
+        : nothing,
+      u2.barPlace('hotkey'),
+    );
+  }
+
+  u2.on('state', draw);
+  u2.on('lang', draw);
+  engine.environment.onChange(draw);
+  return {};
+};

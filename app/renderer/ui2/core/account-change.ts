@@ -1,0 +1,62 @@
+import type { Join } from '../core';
+
+export interface OwnerPorts {
+  /** A recording under way outlives no reload. */
+  isRecording(): boolean;
+  reload(): void;
+}
+
+/** Knows whose page this is, and starts it anew for anybody else, so that nothing of one person passes to the next. */
+export function createOwnerWatch({ isRecording, reload }: OwnerPorts) {
+  let owner = '';
+  let isStale = false;
+  let signIns = 0;
+
+  function reloadIfStale() {
+    if (!isStale || signIns > 0 || isRecording()) return;
+    isStale = false;
+    reload();
+  }
+
+  return {
+    reloadIfStale,
+    signedIn(email: string) {
+      // An account that only now gets its address is still the same.
+      if (owner && email) isStale = owner !== email;
+      owner ||= email;
+      reloadIfStale();
+    },
+    /** Whoever signs somebody in still has things to save when the answer comes. */
+    async during<Reply>(signIn: Promise<Reply>): Promise<Reply> {
+      signIns++;
+      try {
+        return await signIn;
+      } finally {
+        setTimeout(() => {
+          signIns--;
+          reloadIfStale();
+        });
+      }
+    },
+  };
+}
+
+export const joinAccountChange: Join<'api'> = ({ api, engine, on }) => {
+  const watch = createOwnerWatch({
+    isRecording: () => ['listening', 'processing'].includes(engine.home.homeState()),
+    reload: () => location.reload(),
+  });
+  on('state', () => {
+    const state = engine.account.state();
+    if (state?.state === 'main') watch.signedIn(state.email ?? state.account?.email ?? '');
+  });
+  on('homeState', watch.reloadIfStale);
+
+  const signIns: Pick<typeof api, 'login' | 'signup' | 'googleSignIn' | 'resetWithCode'> = {
+    login: (...args) => watch.during(api.login(...args)),
+    signup: (...args) => watch.during(api.signup(...args)),
+    googleSignIn: (...args) => watch.during(api.googleSignIn(...args)),
+    resetWithCode: (...args) => watch.during(api.resetWithCode(...args)),
+  };
+  return { api: Object.create(api, Object.getOwnPropertyDescriptors(signIns)) };
+};

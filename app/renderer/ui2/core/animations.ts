@@ -1,0 +1,100 @@
+import type { Join, U2 } from '../core';
+
+declare module '../core' {
+  interface U2 {
+    /** For a look at what costs time: the endless animations that are held, and those that move. */
+    clockInfo(): { held: number; awake: string[] };
+  }
+}
+
+const RATE = 30;
+const STEP_MS = 1000 / RATE;
+/** A longer gap was a sleep. */
+const GAP_MS = 250;
+const SCAN_EVERY_MS = 1000;
+
+function isEndless(animation: Animation): boolean {
+  return animation instanceof CSSAnimation && animation.effect?.getComputedTiming().iterations === Infinity;
+}
+
+const elementOf = (animation: Animation) => {
+  const { effect } = animation;
+  return effect instanceof KeyframeEffect ? effect.target : null;
+};
+
+function nameOf(animation: Animation): string {
+  const element = elementOf(animation);
+  const name = animation instanceof CSSAnimation ? animation.animationName : '?';
+  const place = element?.id ? `#${element.id}` : element?.classList[0] || element?.tagName;
+  const pseudo = animation.effect instanceof KeyframeEffect ? animation.effect.pseudoElement : null;
+  return `${name}@${place}${pseudo ?? ''}`;
+}
+
+/**
+ * Moves the endless animations of the style sheets on the window's clock. Left to the engine, each of them asks for a
+ * frame at every refresh of the display, and a whole pass of style, layout and paint with it.
+ */
+export const joinAnimations: Join<'clockInfo'> = (u2: U2) => {
+  const roots = [u2.root, u2.obRoot, u2.overlay];
+  /** By animation, where it stands. */
+  const held = new Map<Animation, number>();
+  let awake: Animation[] = [];
+  let dirty = true;
+  let scanned = 0;
+  let stepped = 0;
+
+  function qualifies(animation: Animation): boolean {
+    const element = elementOf(animation);
+    // What lasts only as long as a text is written keeps the display's own rate.
+    return !!element && !element.closest('.wcard') && roots.some((root) => root.contains(element));
+  }
+
+  function scan(time: number) {
+    dirty = false;
+    scanned = time;
+    for (const animation of document.getAnimations()) {
+      if (held.has(animation) || animation.playState !== 'running' || !isEndless(animation)) continue;
+      if (!qualifies(animation)) continue;
+      held.set(animation, Number(animation.currentTime ?? 0));
+      animation.pause();
+    }
+    for (const animation of [...held.keys()]) {
+      // Its time is left alone: setting it would bring a cancelled animation back.
+      if (animation.playState === 'idle' || !elementOf(animation)?.isConnected) held.delete(animation);
+    }
+    awake = [...held.keys()].filter((animation) => {
+      const element = elementOf(animation);
+      return element && getComputedStyle(element).visibility === 'visible';
+    });
+  }
+
+  function step(time: number) {
+    const gap = time - stepped;
+    const by = stepped && gap < GAP_MS ? gap : STEP_MS;
+    stepped = time;
+    if (dirty || time - scanned > SCAN_EVERY_MS) scan(time);
+    for (const animation of awake) {
+      if (animation.playState === 'idle') {
+        held.delete(animation);
+        dirty = true;
+        continue;
+      }
+      const next = (held.get(animation) ?? 0) + by;
+      held.set(animation, next);
+      animation.currentTime = next;
+    }
+  }
+
+  function look() {
+    dirty = true;
+    u2.clock.kick();
+  }
+  for (const root of roots) {
+    root.addEventListener('animationstart', look);
+    root.addEventListener('animationcancel', look);
+  }
+  new MutationObserver(look).observe(document.body, { attributeFilter: ['class'] });
+  u2.on('screen', look);
+  u2.clock.add(() => (u2.looked() && (dirty || awake.length > 0) ? RATE : 0), step);
+  return { clockInfo: () => ({ held: held.size, awake: awake.map(nameOf) }) };
+};

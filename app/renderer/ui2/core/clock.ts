@@ -1,0 +1,86 @@
+import type { Join } from '../core';
+
+export interface Clock {
+  /** `rate` says how many frames a second it wants now, 0 for none. Gives back the function that ends it. */
+  add(rate: () => number, draw: (time: number) => void): () => void;
+  /** Looks again at what is wanted; to be called when a rate may have changed. */
+  kick(): void;
+}
+
+declare module '../core' {
+  interface U2 {
+    /** Whether anybody looks at the window. */
+    looked(): boolean;
+    /** All endless movement of the window happens in the same frames. */
+    readonly clock: Clock;
+  }
+}
+
+/** Timers and frames come a little early or late. */
+const SLACK_MS = 2;
+const EVERY_FRAME = 60;
+
+/** Asks for a display frame only when one is due: a frame that draws nothing costs the engine as much as any other. */
+export function createClock(): Clock {
+  const subscribers = new Set<{ rate(): number; draw(time: number): void }>();
+  let waiting = false;
+  let last = 0;
+
+  const rateOf = (one: { rate(): number }) => one.rate() || 0;
+  const wanted = () => Math.max(0, ...[...subscribers].map(rateOf));
+
+  function plan() {
+    if (waiting) return;
+    const rate = wanted();
+    if (rate <= 0) return;
+    waiting = true;
+    // At full rate every frame is looked at, so that the drawing keeps the display's own beat.
+    if (rate >= EVERY_FRAME) requestAnimationFrame(check);
+    else {
+      const left = last + 1000 / rate - performance.now() - SLACK_MS;
+      setTimeout(() => requestAnimationFrame(run), Math.max(0, left));
+    }
+  }
+
+  function check(time: number) {
+    waiting = false;
+    const rate = wanted();
+    if (rate <= 0) return;
+    if (time - last >= 1000 / rate - SLACK_MS) return run(time);
+    waiting = true;
+    requestAnimationFrame(check);
+  }
+
+  function run(time: number) {
+    waiting = false;
+    last = time;
+    for (const one of [...subscribers]) {
+      if (rateOf(one) <= 0) continue;
+      try {
+        one.draw(time);
+      } catch (failure) {
+        console.error('ui2 clock', failure);
+      }
+    }
+    plan();
+  }
+
+  return {
+    add(rate, draw) {
+      const one = { rate, draw };
+      subscribers.add(one);
+      plan();
+      return () => subscribers.delete(one);
+    },
+    kick: plan,
+  };
+}
+
+export const joinClock: Join<'looked' | 'clock'> = ({ engine, on }) => {
+  const clock = createClock();
+  // The mark on the body changes with the window's activity, and with whose turn it is.
+  new MutationObserver(clock.kick).observe(document.body, { attributeFilter: ['class'] });
+  document.addEventListener('visibilitychange', clock.kick);
+  on('screen', clock.kick);
+  return { looked: () => engine.activity.windowActive(), clock };
+};

@@ -1,0 +1,32 @@
+import type { HistoryEntry } from '../../../shared/journal';
+import { ask } from '../../kit/ask';
+import type { Join } from '../core';
+
+declare module '../core' {
+  interface U2 {
+    /** The newest dictations, the last one first; empty until they were read. */
+    history(): readonly HistoryEntry[];
+    setHistory(items: readonly HistoryEntry[]): void;
+    /** Reads them unless they are there. */
+    loadHistory(): Promise<void>;
+  }
+}
+
+export const joinJournal: Join<'history' | 'setHistory' | 'loadHistory'> = ({ api, emit, on }) => {
+  let items: readonly HistoryEntry[] = [];
+
+  function setHistory(next: readonly HistoryEntry[]) {
+    items = next;
+    emit('history');
+  }
+
+  async function loadHistory() {
+    if (items.length > 0) return emit('history');
+    const answer = await ask(() => api.history());
+    // Somebody else may have read them meanwhile.
+    if (answer?.items?.length && items.length === 0) setHistory(answer.items);
+  }
+
+  on('active', loadHistory);
+  return { history: () => items, setHistory, loadHistory };
+};

@@ -1,0 +1,50 @@
+import type { Join } from '../core';
+
+declare module '../core' {
+  interface U2 {
+    readonly isMac: boolean;
+    /** A shortcut as the person's system writes it; only for showing. */
+    keyLabel(accelerator: string): string;
+  }
+}
+
+/** In the order a Mac names them. */
+const MODIFIERS: readonly (readonly [glyph: string, ...names: string[]])[] = [
+  ['⌃', 'control', 'ctrl'],
+  ['⌥', 'alt', 'option', 'altgr'],
+  ['⇧', 'shift'],
+  ['⌘', 'command', 'cmd', 'commandorcontrol', 'cmdorctrl', 'super', 'meta'],
+];
+const KEYS = new Map([
+  ['return', '↩'],
+  ['enter', '↩'],
+  ['backspace', '⌫'],
+  ['delete', '⌦'],
+  ['tab', '⇥'],
+  ['escape', '⎋'],
+  ['esc', '⎋'],
+  ['up', '↑'],
+  ['down', '↓'],
+  ['left', '←'],
+  ['right', '→'],
+  ['pageup', '⇞'],
+  ['pagedown', '⇟'],
+  ['home', '↖'],
+  ['end', '↘'],
+]);
+
+export function macKeyLabel(accelerator: string): string {
+  const parts = accelerator
+    .split('+')
+    .map((part) => part.trim())
+    .filter(Boolean);
+  const glyphOf = (part: string) => MODIFIERS.find(([, ...names]) => names.includes(part.toLowerCase()))?.[0];
+  const held = new Set(parts.map(glyphOf));
+  const keys = parts.filter((part) => !glyphOf(part)).map((part) => KEYS.get(part.toLowerCase()) ?? part);
+  return [...MODIFIERS.map(([glyph]) => glyph).filter((glyph) => held.has(glyph)), ...keys].join('');
+}
+
+export const joinKeys: Join<'isMac' | 'keyLabel'> = ({ api }) => {
+  const isMac = api.platform === 'darwin';
+  return { isMac, keyLabel: (accelerator) => (isMac ? macKeyLabel(accelerator) : accelerator) };
+};
