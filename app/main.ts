@@ -5,23 +5,25 @@ import { createGoogleSignIn } from './account/google-sign-in';
 import { createSession } from './account/session';
 import { createSignIn } from './account/sign-in';
 import { createBackground } from './core/background';
-import { ACCOUNT_URL, GOOGLE_CLIENT_ID, VERSION } from './core/constants';
+import { GOOGLE_CLIENT_ID, VERSION } from './core/constants';
 import { createDeviceIdentity } from './core/device-identity';
 import { makePrivateFolder } from './core/files';
 import { createTexts } from './core/i18n';
 import { createLogger } from './core/logger';
-import { isRecord } from './core/records';
 import { createSettings } from './core/settings';
 import { createStore } from './core/store';
 import { createDictation } from './dictation';
 import { createTriggers } from './dictation/triggers';
 import { createAutoPaste } from './insertion/auto-paste';
+import { createClipboardReader } from './insertion/clip-host';
 import { createClipboardCarrier } from './insertion/clipboard';
+import { createClipboardHistory } from './insertion/clipsync-history';
 import { createCodeWords } from './insertion/code-words';
 import { createHistoryApps } from './insertion/history-apps';
 import { createTextInsertion } from './insertion/insert';
 import { createWindowNames } from './insertion/window-names';
-import { accountHandlers } from './ipc/account';
+import { createMainHandlers } from './ipc';
+import { createAddDictionaryTerm } from './ipc/dictionary';
 import { mainMessages } from './ipc/registry';
 import { createPill } from './pill';
 import { create as createPlatform } from './platform';
@@ -33,7 +35,7 @@ import { createApiClient } from './service/api-client';
 import { connectionPool, createApiRequest } from './service/api-request';
 import { createAttachments } from './service/attachments';
 import { createAuthedCall } from './service/replies';
-import { createWordsCalls, WORDS_NO_ADDED } from './service/words-calls';
+import { createWordsCalls } from './service/words-calls';
 import { createShell } from './shell';
 import { buildMenu } from './window/application-menu';
 import { createEnvironment } from './window/environment';
@@ -89,7 +91,7 @@ function start(): void {
     applyWindowGround: () => mainWindow.applyGround(),
     applyHudVisibility: () => pill.applyHudVisibility(),
     applyLaunchAtLogin: (enabled) => platform.applyLaunchAtLogin(enabled === true),
-    persistClipboard: () => {},
+    persistClipboard: () => clips.persistClipboard(),
     registerToggleHotkey: () => triggers.registerToggleHotkey(),
     startUiohook: () => background('the input hook', triggers.startUiohook),
     startPlatformPushToTalk: () => triggers.startPlatformPushToTalk(),
@@ -153,6 +155,7 @@ function start(): void {
   });
   const authedCall = createAuthedCall({ session, settings: current, handleUnauthorized: account.handleUnauthorized });
   const words = createWordsCalls({ logger, authedCall, apiClient });
+  const addDictionaryTerm = createAddDictionaryTerm({ logger, words, apiClient });
   createAttachments({ logger, pool, session, deviceIdentity, settings: current }).install(shell.schemes);
 
   const mainWindow = createMainWindow({
@@ -190,15 +193,34 @@ function start(): void {
     },
     handleUnauthorized: account.handleUnauthorized,
   });
+  const { readClipboardText } = createClipboardReader({
+    logger,
+    platform,
+    script: path.join(program, 'hosts/clip-host.js'),
+    readText: shell.clipboard.readText,
+  });
   const clipboard = createClipboardCarrier({
-    readClipboardText: (timeoutMs) =>
-      Promise.race([shell.clipboard.readText(), new Promise<null>((resolve) => setTimeout(resolve, timeoutMs, null))]),
-    writeOwnClipboard: shell.clipboard.writeText,
+    readClipboardText,
+    writeOwnClipboard: (text) => clips.writeOwnClipboard(text),
     settings: current,
     heldRecording: () => dictation.recording.heldRecording(),
   });
   // Past the carrier, an insertion would give an older clip back over it.
   const copy = (text: string) => clipboard.leave(text, shell.clipboard.writeText);
+  const clips = createClipboardHistory({
+    logger,
+    background,
+    platform,
+    userData,
+    apiClient,
+    session,
+    store,
+    settings: current,
+    readClipboardText,
+    writeText: shell.clipboard.writeText,
+    copy,
+    tray: { refresh: () => tray.refresh(), isOwn: () => tray.isOwn() },
+  });
   const insertion = createTextInsertion({
     platform,
     clipboard,
@@ -281,7 +303,7 @@ function start(): void {
     triggers,
     send: mainWindow.send,
     pushState: account.pushState,
-    watchClipboard: () => {},
+    watchClipboard: clips.startClipboardWatch,
   });
 
   const icons = createTrayIcons({ shell, logger, platform: platform.id });
@@ -300,7 +322,7 @@ function start(): void {
     setModel: words.handleSetModel,
     startedAtLogin: () => startedAtLogin,
     recording: dictation.recording.recordingActive,
-    clips: () => [],
+    clips: clips.clipboardHistory,
     saveOne: settings.saveOne,
     copy,
     toggleRecording: dictation.recording.toggleRecording,
@@ -329,35 +351,30 @@ function start(): void {
     dictation: dictation.forPill,
     insert: insertion.insert,
     copy,
-    recentClips: async () => [],
-    addDictionaryTerm: (term) =>
-      words.wordsCall('dict-add', (base, token) => apiClient.addDictionaryTerm(base, token, term), WORDS_NO_ADDED),
+    recentClips: clips.recentClips,
+    addDictionaryTerm,
   });
 
+  const handlers = createMainHandlers({
+    logger,
+    background,
+    t: texts.t,
+    settings,
+    session,
+    account,
+    signIn,
+    googleSignIn,
+    authedCall,
+    apiClient,
+    words,
+    addDictionaryTerm,
+    shell,
+    mainWindow,
+    installUpdate: () => false,
+  });
   const messages = mainMessages(
-    {
-      ...accountHandlers({
-        account,
-        signIn,
-        googleSignIn,
-        words,
-        saveProfileName: (name) => authedCall((base, token) => apiClient.putProfile(base, token, name), {}),
-        openAccountPage: () => background('the account page', () => shell.desktop.openExternal(ACCOUNT_URL)),
-      }),
-      ...environment.requests,
-      ...triggers.requests,
-      ...dictation.requests,
-      'save-settings': (changed) => settings.saveSettings(isRecord(changed) ? changed : {}),
-      'window-minimize': () => {
-        mainWindow.window()?.minimise();
-        return { ok: true };
-      },
-      'window-close': () => {
-        mainWindow.window()?.hide();
-        return { ok: true };
-      },
-    },
-    dictation.oneWays,
+    { ...handlers.requests, ...environment.requests, ...triggers.requests, ...clips.requests, ...dictation.requests },
+    { ...handlers.oneWays, ...dictation.oneWays },
     logger,
   );
 
