@@ -125,8 +125,16 @@ bool Window::run(const QString &operation, const QJsonObject &request) {
     return true;
 }
 
+/// The window manager forgets both when a window is hidden.
+void Window::beforeShow() {
+    if (isVisible()) return;
+    if (isAlwaysOnTop) native::setAlwaysOnTop(*this, true);
+    if (isOnAllWorkspaces) native::setOnAllWorkspaces(*this, true);
+}
+
 void Window::appear(const QJsonObject &request) {
     if (isMinimized()) setWindowState(windowState() & ~Qt::WindowMinimized);
+    beforeShow();
     show();
     raise();
     if (!overlay) focus(request);
@@ -135,6 +143,7 @@ void Window::appear(const QJsonObject &request) {
 void Window::appearInactive(const QJsonObject &) {
     // Qt reads it only while it makes a window's native half, unless it is told here.
     createWinId();
+    beforeShow();
     windowHandle()->setProperty("_q_showWithoutActivating", true);
     show();
     windowHandle()->setProperty("_q_showWithoutActivating", overlay);
@@ -192,11 +201,15 @@ void Window::shape(const QJsonObject &request) {
 void Window::ground(const QJsonObject &request) { page->setBackgroundColor(QColor(request["colour"].toString())); }
 
 void Window::alwaysOnTop(const QJsonObject &request) {
-    if (!overlay) native::setAlwaysOnTop(*this, request["on"].toBool());
+    if (overlay) return;
+    isAlwaysOnTop = request["on"].toBool();
+    native::setAlwaysOnTop(*this, isAlwaysOnTop);
 }
 
 void Window::onAllWorkspaces(const QJsonObject &request) {
-    if (!overlay) native::setOnAllWorkspaces(*this, request["on"].toBool());
+    if (overlay) return;
+    isOnAllWorkspaces = request["on"].toBool();
+    native::setOnAllWorkspaces(*this, isOnAllWorkspaces);
 }
 
 void Window::ignorePointer(const QJsonObject &request) { native::setIgnorePointer(*this, request["on"].toBool()); }

@@ -47,6 +47,7 @@ private:
     void load(const QJsonObject &);
     void dragFile(const QJsonObject &);
 
+    void beforeShow();
     void addScript(const QString &source, quint32 world);
     void watchPage();
     void startDrag(int edges);
@@ -63,5 +64,7 @@ private:
     QTimer dragWatch;
     int lastRequest = 0;
     bool pageShown = false;
+    bool isAlwaysOnTop = false;
+    bool isOnAllWorkspaces = false;
     bool reportQueued = false;
 };

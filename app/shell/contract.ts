@@ -24,7 +24,9 @@ export interface Shell {
   /** Only on macOS. */
   readonly mac?: MacShell;
 
-  /** Every other member but `app`, `pictures` and `secrets` may be used once this is fulfilled (about 0.1 s after start). */
+  /**
+   * All but `app` and `pictures` waits for this, a fraction of a second after the start. Rejected when there is no display.
+   */
   readonly ready: Promise<void>;
   createWindow(options: WindowOptions): ShellWindow;
   /** The windows that are not destroyed. */
