@@ -1,5 +1,6 @@
-import type { StateSnapshot } from '../../shared/account';
+import type { AccountInfo, StateSnapshot } from '../../shared/account';
 import type { PublicSettings } from '../../shared/settings';
+import { createAnnouncer } from '../kit/announcer';
 import { type Choices, followSettings } from './choices';
 import { isInsideApp, type Panel } from './panels';
 
@@ -18,12 +19,17 @@ export type Account = ReturnType<typeof createAccount>;
 
 const RETRY_MS = 5000;
 
+/** The address to show. A silent account of this device has a made-up one. */
+export const accountMail = (account: AccountInfo | null | undefined) =>
+  (account && !account.anonymous && account.email) || '';
+
 /** The page's copy of the last state that the main process told, and the panel that follows from it. */
 export function createAccount(ports: AccountPorts) {
   let state: StateSnapshot | null = null;
   let settings: Partial<PublicSettings> = {};
   /** As they were told last, without what the page has changed since. */
   let toldSettings: Partial<PublicSettings> = {};
+  const settingsChanged = createAnnouncer('settings');
 
   function route(next: StateSnapshot): Panel | null {
     if (!next.settings.welcomed) return 'welcome';
@@ -35,6 +41,8 @@ export function createAccount(ports: AccountPorts) {
   return {
     state: () => state,
     settings: (): Readonly<Partial<PublicSettings>> => settings,
+    /** After each state, and at once after a change made in this window. */
+    onSettings: settingsChanged.hear,
 
     applyState(next: StateSnapshot) {
       state = next;
@@ -43,6 +51,7 @@ export function createAccount(ports: AccountPorts) {
       toldSettings = next.settings;
       if (settings.uiLanguage) ports.applyI18n(settings.uiLanguage);
       ports.applyTheme();
+      settingsChanged.tell();
       // The offline screen's bar runs once across until the next try.
       ports.setStyle('--offline-sweep', `${next.retryInMs ?? RETRY_MS}ms`);
       const panel = route(next);
@@ -53,6 +62,7 @@ export function createAccount(ports: AccountPorts) {
     saveSettings(changed: Partial<PublicSettings>) {
       settings = { ...settings, ...changed };
       ports.saveSettings(changed);
+      settingsChanged.tell();
     },
   };
 }

@@ -30,7 +30,7 @@ export const STOCK_AUDIENCES = ['none', 'boss', 'client', 'colleague', 'friend',
 
 const plain = (values: readonly string[]): ChoiceRow[] => values.map((value) => ({ value, label: '' }));
 /** The rule rows ("detect", "as spoken") have no flag, and no name of their own. */
-const languages = (table: readonly LanguageRow[]): ChoiceRow[] =>
+export const languageChoices = (table: readonly LanguageRow[]): ChoiceRow[] =>
   table.map(([value, , native, flag]) => (flag ? { value, label: native, flag } : { value, label: '' }));
 
 /** Stands for a role or a person whose name the service has not told yet. */
@@ -38,8 +38,8 @@ const PROVISIONAL_LABEL = '…';
 
 export function createChoices() {
   const lists: Record<ChoiceList, { rows: ChoiceRow[]; value: string }> = {
-    source: { rows: languages(MURVO_SPEAK), value: 'auto' },
-    output: { rows: languages(MURVO_WRITE), value: '' },
+    source: { rows: languageChoices(MURVO_SPEAK), value: 'auto' },
+    output: { rows: languageChoices(MURVO_WRITE), value: '' },
     tone: { rows: plain(TONES), value: 'none' },
     audience: { rows: plain(STOCK_AUDIENCES), value: 'none' },
     role: { rows: plain(['']), value: '' },

@@ -5,15 +5,21 @@ import { ask } from '../kit/ask';
 import { murvoGuessUiLanguage } from '../kit/i18n';
 import { createAccount } from './account';
 import { createActivity } from './activity';
-import { CHOICE_SETTINGS, createChoices } from './choices';
+import { CHOICE_SETTINGS, createChoices, languageChoices } from './choices';
+import { createDictionary } from './dictionary';
 import { createEnvironment } from './environment';
+import { createFavourites } from './favourites';
 import { createHome, type HomeState } from './home';
+import { createLabels } from './labels';
 import { createLanguage } from './language';
 import { createNotices, type Question } from './notices';
+import { createPairs } from './pairs';
 import { createPanels, type Panel } from './panels';
+import { createPickers } from './pickers';
 import { wireMainEvents } from './pushes';
 import { createRecording } from './recording';
 import { createReporter } from './report';
+import { createResult } from './result';
 import { createTheme } from './theme';
 
 /** An interface laid over the engine may replace or wrap these. The engine's own calls go through them too. */
@@ -50,6 +56,8 @@ export function createEngine(api: MurvoBridge, page: Document) {
     applyState: (next) => {
       environment.setEnvironment(next.environment);
       account.applyState(next);
+      pickers.follow(next.state === 'main');
+      if (next.account && !home.lastResult()) home.restoreLastResult();
     },
     setHomeState: (next) => home.setHomeState(next),
     renderResult: () => {},
@@ -89,6 +97,37 @@ export function createEngine(api: MurvoBridge, page: Document) {
     reportRendererError: report,
   });
 
+  const pickers = createPickers({
+    api,
+    choices,
+    settings: account.settings,
+    saveSettings: account.saveSettings,
+    complain: (message) => functions.showNotice(message || language.text('genericError'), true),
+  });
+  const result = createResult({
+    api,
+    choices,
+    home,
+    isDictating: recording.isDictating,
+    setHomeState,
+    renderResult: () => functions.renderResult(),
+    showNotice: (text, isError) => functions.showNotice(text, isError),
+    text: language.text,
+    reloadPickers: pickers.reloadPickers,
+  });
+  const labels = createLabels(language.text, choices);
+  const favourites = createFavourites(account);
+  const pairs = createPairs({ ...account, choices, uiLang: language.uiLang, langLabel: labels.langLabel });
+  const dictionary = createDictionary(api);
+
+  let ordered = '';
+  account.onSettings(() => {
+    const order = favourites.codes().join();
+    if (order === ordered) return;
+    ordered = order;
+    choices.fill('source', languageChoices(favourites.speak()));
+    choices.fill('output', languageChoices(favourites.write()));
+  });
   choices.onPick((list, value) => {
     if (list !== 'model') account.saveSettings({ [CHOICE_SETTINGS[list]]: value });
   });
@@ -125,13 +164,19 @@ export function createEngine(api: MurvoBridge, page: Document) {
     account,
     activity,
     choices,
+    dictionary,
     environment,
+    favourites,
     home,
+    labels,
     language,
     notices,
+    pairs,
     panels,
+    pickers,
     recording,
     report,
+    result,
     theme,
   });
 }

@@ -77,6 +77,14 @@ export function createHome(ports: HomePorts) {
     setLastResult(data.styled);
   }
 
+  /** A new text for the same result. Gives whether that result still stands: a newer one keeps its own. */
+  function changeResult(number: number, changes: Partial<Pick<ResultRecord, 'styled' | 'corrected'>>): boolean {
+    if (resultData?.number !== number) return false;
+    resultData = { ...resultData, ...changes };
+    setLastResult(resultData.styled);
+    return true;
+  }
+
   function show(result: DictationResult, text: string, { startedInWindow, standing }: AnsweredTake) {
     setResult({
       id: result.id ?? '',
@@ -102,6 +110,7 @@ export function createHome(ports: HomePorts) {
     resultData: () => resultData,
     lastResult: () => lastResult,
     setResult,
+    changeResult,
     onLastResult: lastChanged.hear,
     /** The text of a take made for a voice panel; none when nothing came of it. */
     onVoiceText: voiceText.hear,

@@ -97,6 +97,7 @@ export function createRecording(ports: RecordingPorts) {
     recorder,
     samples,
     waves,
+    isDictating: stage.isBusy,
     /** Who heard the last dictation; none before the first. */
     lastEar: handover.lastEar,
     onMicState: micState.hear,

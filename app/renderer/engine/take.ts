@@ -45,6 +45,8 @@ export function createStage(ports: StagePorts) {
   }
 
   return {
+    /** A take runs or is being written. */
+    isBusy: () => open.length > 0,
     begins(take: Take) {
       open.push(take);
       ports.setMicState('recording');

@@ -1,0 +1,81 @@
+import { expect, it } from 'vitest';
+import type { PublicSettings } from '../../shared/settings';
+import { createChoices } from './choices';
+import { createPickers, type PickersPorts } from './pickers';
+
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+const refused = { ok: false, status: 0 } as const;
+const role = (id: string) => ({ id, name: id.toUpperCase() });
+
+function newPickers(api: Partial<PickersPorts['api']>, settings: Partial<PublicSettings> = {}) {
+  const choices = createChoices();
+  if (settings.defaultRole) choices.restore('role', settings.defaultRole);
+  const saved: Partial<PublicSettings>[] = [];
+  const complaints: (string | undefined)[] = [];
+  const pickers = createPickers({
+    api: {
+      getRoles: async () => ({ ...refused, roles: [] }),
+      getPersonas: async () => ({ ...refused, personas: [] }),
+      getModels: async () => ({ ...refused, families: [], selected: null }),
+      setModel: async () => refused,
+      ...api,
+    },
+    choices,
+    settings: () => settings,
+    saveSettings: (changed) => saved.push(changed),
+    complain: (message) => complaints.push(message),
+  });
+  return { choices, pickers, saved, complaints };
+}
+
+it('never shows the roles of an account that was left meanwhile', async () => {
+  const answers: ((id: string) => void)[] = [];
+  const { choices, pickers } = newPickers({
+    getRoles: () => new Promise((resolve) => answers.push((id) => resolve({ ok: true, body: { roles: [role(id)] } }))),
+  });
+  pickers.follow(true);
+  pickers.follow(true);
+  pickers.follow(false);
+  pickers.follow(true);
+  expect(answers).toHaveLength(2);
+  answers[1]?.('new');
+  await settled();
+  answers[0]?.('old');
+  await settled();
+  expect(choices.rows('role').map(({ value }) => value)).toEqual(['', 'new']);
+});
+
+it('keeps the saved role while the roles cannot be read, and reads them again', async () => {
+  let isDown = true;
+  const { choices, pickers } = newPickers(
+    { getRoles: async () => (isDown ? { ...refused, roles: [] } : { ok: true, body: { roles: [role('r1')] } }) },
+    { defaultRole: 'r1' },
+  );
+  pickers.follow(true);
+  await settled();
+  expect(choices.value('role')).toBe('r1');
+  isDown = false;
+  pickers.follow(true);
+  await settled();
+  expect([choices.value('role'), choices.isProvisional('role')]).toEqual(['r1', false]);
+});
+
+it('sends nothing more to a person who was deleted', () => {
+  const { choices, pickers, saved } = newPickers({}, { defaultAudience: 'persona:7' });
+  choices.restore('audience', 'persona:7');
+  pickers.murvoPeopleChanged([{ id: '8', name: 'Anna' }]);
+  expect(saved).toEqual([{ defaultAudience: 'none' }]);
+  expect(choices.value('audience')).toBe('none');
+});
+
+it('brings the model back that really writes when another is refused', async () => {
+  const { choices, pickers, complaints } = newPickers({
+    getModels: async () => ({ ok: true, body: { families: [role('a'), role('b')], selected: 'a' } }),
+    setModel: async () => ({ ...refused, message: 'not in your plan' }),
+  });
+  await pickers.loadModels();
+  choices.setPick('model', 'b');
+  await settled();
+  expect(choices.value('model')).toBe('a');
+  expect(complaints).toEqual(['not in your plan']);
+});
