@@ -2,8 +2,10 @@ import type { Join } from '../core';
 
 /** A menu, picker or panel that floats over the window. */
 export interface Pop {
-  /** Presses in these leave it open; usually itself and the control that opens it. */
-  inside(): readonly (Element | null | undefined)[];
+  /** The control that opened it: presses on it are its own, and the focus goes back to it. */
+  opener: HTMLElement | null;
+  /** Presses in here leave it open. */
+  panel(): Element | null | undefined;
   close(): void;
 }
 
@@ -22,14 +24,17 @@ export const joinPops: Join<'openPop' | 'closePops'> = ({ on }) => {
 
   function closePops(): boolean {
     const closing = open;
+    if (!closing) return false;
     open = null;
-    closing?.close();
-    return closing !== null;
+    const hadFocus = closing.panel()?.contains(document.activeElement);
+    closing.close();
+    if (hadFocus) closing.opener?.focus();
+    return true;
   }
 
-  const pressed = ({ target }: Event) =>
-    open?.inside().some((element) => target instanceof Node && element?.contains(target));
-  document.addEventListener('pointerdown', (event) => void (pressed(event) || closePops()), true);
+  const isInside = (target: EventTarget | null) =>
+    target instanceof Node && (open?.opener?.contains(target) || open?.panel()?.contains(target));
+  document.addEventListener('pointerdown', ({ target }) => void (isInside(target) || closePops()), true);
   on('screen', closePops);
   return {
     openPop(pop) {
