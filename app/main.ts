@@ -193,7 +193,7 @@ function start(): void {
     },
     handleUnauthorized: account.handleUnauthorized,
   });
-  const { readClipboardText } = createClipboardReader({
+  const { readClipboardText, hasNews } = createClipboardReader({
     logger,
     platform,
     script: path.join(program, 'hosts/clip-host.js'),
@@ -217,6 +217,7 @@ function start(): void {
     store,
     settings: current,
     readClipboardText,
+    hasNews,
     writeText: shell.clipboard.writeText,
     copy,
     tray: { refresh: () => tray.refresh(), isOwn: () => tray.isOwn() },

@@ -23,22 +23,70 @@ export interface ClipConnection {
 
 const EVENT_BYTES = 192;
 const SELECTION_NOTIFY = 31;
+const NEW_OWNER = 1;
 /** Where the event has its fields, each 64 bits wide. */
 const REQUESTOR = 32;
 const PROPERTY = 56;
 /** In units of 32 bits. */
 const MOST_UNITS = 65_536;
 
-/** Null without a display. */
-export function openClipboard(): ClipConnection | null {
+function connect() {
   if (!process.env.DISPLAY) return null;
   const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi');
   const x11 = koffi.load('libX11.so.6');
   const display: unknown = x11.func('void *XOpenDisplay(const char *)')(null);
   if (!display) return null;
+  const internAtom = x11.func('ulong XInternAtom(void *, const char *, int)');
+  return {
+    koffi,
+    x11,
+    display,
+    root: x11.func('ulong XDefaultRootWindow(void *)')(display) as unknown,
+    atom: (name: string): number => Number(internAtom(display, name, 0)),
+  };
+}
+
+type Connection = NonNullable<ReturnType<typeof connect>>;
+
+/** The number of the event that tells of a new owner; null where the display or the computer can't tell. */
+function watchOwner({ koffi, display, root, atom }: Connection): number | null {
+  try {
+    const fixes = koffi.load('libXfixes.so.3');
+    const [first, error] = [[0], [0]];
+    const known = fixes.func('int XFixesQueryExtension(void *, _Out_ int *, _Out_ int *)')(display, first, error);
+    if (!known) return null;
+    const select = fixes.func('void XFixesSelectSelectionInput(void *, ulong, ulong, ulong)');
+    select(display, root, atom('CLIPBOARD'), NEW_OWNER);
+    return first[0] ?? null;
+  } catch {
+    return null;
+  }
+}
+
+/** Tells of every copy, and costs nothing in between. False where that can't be known. */
+export function watchCopies(copied: () => void): boolean {
+  const connection = connect();
+  if (!connection || watchOwner(connection) === null) return false;
+  const { koffi, x11, display } = connection;
+  const nextEvent = x11.func('int XNextEvent(void *, void *)');
+  const event: unknown = koffi.alloc('uint8_t', EVENT_BYTES);
+  // On a thread of its own, which sleeps until there is one.
+  const wait = () =>
+    nextEvent.async(display, event, () => {
+      copied();
+      wait();
+    });
+  wait();
+  return true;
+}
+
+/** Null without a display. */
+export function openClipboard(): ClipConnection | null {
+  const connection = connect();
+  if (!connection) return null;
+  const { koffi, x11, display, root, atom } = connection;
 
   const createWindow = x11.func('ulong XCreateSimpleWindow(void *, ulong, int, int, uint, uint, uint, ulong, ulong)');
-  const internAtom = x11.func('ulong XInternAtom(void *, const char *, int)');
   const ownerOf = x11.func('ulong XGetSelectionOwner(void *, ulong)');
   const convert = x11.func('int XConvertSelection(void *, ulong, ulong, ulong, ulong, ulong)');
   const deleteProperty = x11.func('int XDeleteProperty(void *, ulong, ulong)');
@@ -51,14 +99,12 @@ export function openClipboard(): ClipConnection | null {
      _Out_ ulong *, _Out_ int *, _Out_ ulong *, _Out_ ulong *, _Out_ void **)`,
   );
 
-  const root: unknown = x11.func('ulong XDefaultRootWindow(void *)')(display);
-  const atom = (name: string): number => Number(internAtom(display, name, 0));
   const [clipboard, utf8, incremental, property] = ['CLIPBOARD', 'UTF8_STRING', 'INCR', 'MURVO_CLIP'].map(atom);
   // Windows rather than properties of one window: a refusal names no property.
   const windows = Array.from({ length: PLACES }, () => Number(createWindow(display, root, 0, 0, 1, 1, 0, 0, 0)));
 
   const event = Buffer.alloc(EVENT_BYTES);
-  const changeEvent = watchOwner(koffi, display, windows[0], clipboard);
+  const changeEvent = watchOwner(connection);
   let copies = changeEvent === null ? Number.NaN : 0;
   const heard: ClipAnswer[] = [];
 
@@ -102,19 +148,4 @@ export function openClipboard(): ClipConnection | null {
       return copies;
     },
   };
-}
-
-/** The number of the event that tells of a new owner; null where the display or the computer can't tell. */
-function watchOwner(koffi: typeof import('koffi'), display: unknown, window: unknown, selection: unknown) {
-  try {
-    const fixes = koffi.load('libXfixes.so.3');
-    const [first, error] = [[0], [0]];
-    const known = fixes.func('int XFixesQueryExtension(void *, _Out_ int *, _Out_ int *)')(display, first, error);
-    if (!known) return null;
-    const NEW_OWNER = 1;
-    fixes.func('void XFixesSelectSelectionInput(void *, ulong, ulong, ulong)')(display, window, selection, NEW_OWNER);
-    return first[0] ?? null;
-  } catch {
-    return null;
-  }
 }

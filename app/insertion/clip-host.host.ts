@@ -2,7 +2,7 @@ import { reasonOf } from '../core/errors';
 import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
 import type { ClipRead } from './clip-host';
-import { type ClipConnection, openClipboard, PLACES } from './clip-host-x11';
+import { type ClipConnection, openClipboard, PLACES, watchCopies } from './clip-host-x11';
 
 /**
  * Reads the X clipboard in a process of its own: the text is with the program that copied it, and that program may be
@@ -12,6 +12,8 @@ import { type ClipConnection, openClipboard, PLACES } from './clip-host-x11';
 const USUAL_MS = 400;
 const LEAST_MS = 50;
 const LONGEST_NAP_MS = 5;
+
+const tell = (message: object) => process.send?.(message, () => {});
 
 let connection: ClipConnection | null = null;
 let next = 0;
@@ -43,8 +45,11 @@ async function ask(clipboard: ClipConnection, timeoutMs: number): Promise<ClipRe
 }
 
 async function read(timeoutMs: unknown): Promise<ClipRead> {
-  connection ??= openClipboard();
-  if (!connection) return { x: false };
+  if (!connection) {
+    connection = openClipboard();
+    if (!connection) return { x: false };
+    if (watchCopies(() => tell({ copied: true }))) tell({ watching: true });
+  }
   if (!connection.hasOwner()) return { text: '' };
   // Whatever has come until now is late.
   hear(connection);
@@ -61,8 +66,6 @@ const operations: Record<string, (request: Record<string, unknown>) => unknown> 
   ping: () => ({ pid: process.pid }),
 };
 
-const tell = (message: object) => process.send?.(message, () => {});
-
 process.title = 'murvo-clipboard';
 process.on('message', async (request: unknown) => {
   if (!isRecord(request) || request.id === undefined) return;
@@ -75,5 +78,6 @@ process.on('message', async (request: unknown) => {
     tell({ id, ok: false, error: reasonOf(failure) });
   }
 });
-process.on('disconnect', () => process.exit(0));
+// An orderly end would wait for the thread that waits for copies.
+process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'));
 tell({ ready: true, pid: process.pid });

@@ -42,18 +42,25 @@ interface Question {
 function createReaderProcess(script: string) {
   let child: ChildProcess | null = null;
   let lastId = 0;
+  /** It tells of copies by itself. */
+  let watching = false;
+  let copied = false;
   const questions = new Map<number, Question>();
 
   function end(reason: string): void {
     const ended = child;
     child = null;
+    watching = false;
     ended?.kill('SIGKILL');
     for (const { reject } of questions.values()) reject(new Error(reason));
     questions.clear();
   }
 
   function take(message: unknown): void {
-    if (!isRecord(message) || typeof message.id !== 'number') return;
+    if (!isRecord(message)) return;
+    if (message.watching === true) watching = true;
+    if (message.copied === true) copied = true;
+    if (typeof message.id !== 'number') return;
     const question = questions.get(message.id);
     questions.delete(message.id);
     if (message.ok === true && isRecord(message.result)) question?.resolve(message.result);
@@ -73,6 +80,11 @@ function createReaderProcess(script: string) {
 
   return {
     end,
+    hasNews(): boolean {
+      const news = !watching || copied;
+      copied = false;
+      return news;
+    },
     read(timeoutMs: number): Promise<ClipRead> {
       child ??= start();
       const asked = child;
@@ -129,6 +141,8 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
       const read = hasReader() ? readWithReader(timeoutMs) : ports.readText();
       return Promise.race([read.catch(() => null), pause(timeoutMs).then(() => null)]);
     },
+    /** False: nobody has copied anything since the last call. */
+    hasNews: reader.hasNews,
     stop: giveUp,
   };
 }

@@ -69,6 +69,7 @@ function start(service = createService(), options: { privateByDefault?: boolean;
         state.stored = undefined;
       },
     },
+    hasNews: () => true,
     readClipboardText: async () => state.clipboard,
     writeText(text) {
       state.clipboard = text;

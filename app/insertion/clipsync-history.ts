@@ -16,6 +16,8 @@ export interface ClipboardHistoryPorts extends Omit<ClipExchangePorts, 'merge'> 
   settings(): Pick<Settings, 'apiBaseUrl' | 'privateByDefault'>;
   /** Null: not now. */
   readClipboardText(timeoutMs: number): Promise<string | null>;
+  /** False: nobody has copied anything since the last call. */
+  hasNews(): boolean;
   writeText(text: string): void;
   /** As the person's own copy, which no insertion may replace. */
   copy(text: string): Promise<void>;
@@ -93,11 +95,13 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     if (watching) return;
     watching = true;
     let reading = false;
+    let unread = true;
     setInterval(async () => {
-      if (reading) return;
+      if (reading || !(ports.hasNews() || unread)) return;
       reading = true;
       const text = await ports.readClipboardText(READ_MS).catch(() => null);
       reading = false;
+      unread = text === null;
       if (text !== null) clipboardTook(text);
     }, WATCH_MS);
   }
