@@ -8,20 +8,21 @@ Link::Link(int descriptor) {
     socket.setSocketDescriptor(descriptor, QLocalSocket::ConnectedState, QIODevice::ReadWrite);
 }
 
-void Link::send(const QByteArray &json, const QByteArray &bytes) {
-    const quint32 head[2] = {quint32(4 + json.size() + bytes.size()), quint32(json.size())};
+void Link::send(const QJsonObject &message, const QByteArrayList &pieces) {
+    const QByteArray json = QJsonDocument(message).toJson(QJsonDocument::Compact);
+    qsizetype length = 0;
+    for (const QByteArray &piece : pieces) length += piece.size();
+    const quint32 head[2] = {quint32(4 + json.size() + length), quint32(json.size())};
     socket.write(reinterpret_cast<const char *>(head), sizeof head);
     socket.write(json);
-    if (!bytes.isEmpty()) socket.write(bytes);
+    for (const QByteArray &piece : pieces) {
+        if (!piece.isEmpty()) socket.write(piece);
+    }
     socket.flush();
 }
 
-void Link::send(const QJsonObject &message, const QByteArray &bytes) {
-    send(QJsonDocument(message).toJson(QJsonDocument::Compact), bytes);
-}
-
 void Link::reply(const QJsonObject &request, const QJsonValue &value, const QByteArray &bytes) {
-    send(QJsonObject{{"t", "reply"}, {"call", request["call"]}, {"value", value}}, bytes);
+    send(QJsonObject{{"t", "reply"}, {"call", request["call"]}, {"value", value}}, {bytes});
 }
 
 void Link::flush() {

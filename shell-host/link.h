@@ -9,8 +9,8 @@ class Link : public QObject {
 public:
     explicit Link(int descriptor);
 
-    void send(const QByteArray &json, const QByteArray &bytes = {});
-    void send(const QJsonObject &message, const QByteArray &bytes = {});
+    /// The bytes may come in several pieces, which arrive as one.
+    void send(const QJsonObject &message, const QByteArrayList &pieces = {});
     void reply(const QJsonObject &request, const QJsonValue &value, const QByteArray &bytes = {});
     /// Before the process ends.
     void flush();

@@ -37,9 +37,8 @@ void Bridge::postLarge(const QString &text, int key) {
 void Bridge::sendComplete() {
     while (!letters.isEmpty() && letters.head()->complete) {
         const auto letter = letters.dequeue();
-        // The text is passed on as it is, not parsed here.
-        link.send("{\"t\":\"message\",\"window\":" + QByteArray::number(window) + ",\"message\":" + letter->text + "}",
-                  letter->bytes);
+        // The text goes beside our own JSON, never into it: a page must not speak for the host.
+        link.send({{"t", "message"}, {"window", window}, {"text", letter->text.size()}}, {letter->text, letter->bytes});
     }
 }
 

@@ -39,5 +39,6 @@ describe('the way of a payload between page and program', () => {
     );
     expect(value).toEqual({ a: 1 });
     expect(({} as Record<string, unknown>).x).toBeUndefined();
+    expect(unpack({ a: 1 }, [[['a'], 2 ** 40]], new Uint8Array(2))).toEqual({ a: 1 });
   });
 });

@@ -44,6 +44,7 @@ export function unpack(value: unknown, places: readonly Place[], bytes: Uint8Arr
   const root = { value };
   let from = 0;
   for (const [path, length] of places) {
+    if (length > bytes.length - from) break;
     const run = new Uint8Array(length);
     run.set(bytes.subarray(from, from + length));
     from += length;

@@ -18,7 +18,7 @@ export interface WindowPorts {
 /** What the rest of the shell needs of a window beside what everybody sees. */
 export interface ManagedWindow extends ShellWindow {
   /** Something that the host told about this window. */
-  hear(kind: string, told: Told, bytes: Uint8Array): void;
+  hear(kind: string, told: Told, bytes: Buffer): void;
   hostDied(): void;
   /** The same window once more, in a host that doesn't have it. */
   rebuild(): void;
@@ -36,12 +36,17 @@ interface FromPage {
 }
 
 /** A page is outside: only what has the right shape is a message. */
-function readMessage(message: unknown, bytes: Uint8Array): FromPage | null {
-  if (typeof message !== 'object' || message === null) return null;
-  const { channel, id, payload, places } = message as Record<string, unknown>;
-  if (typeof channel !== 'string') return null;
-  const known = Array.isArray(places) ? places.filter(isPlace) : [];
-  return { channel, id: typeof id === 'number' ? id : undefined, payload: unpack(payload, known, bytes) };
+function readMessage(text: string, bytes: Uint8Array): FromPage | null {
+  try {
+    const message: unknown = JSON.parse(text);
+    if (typeof message !== 'object' || message === null) return null;
+    const { channel, id, payload, places } = message as Record<string, unknown>;
+    if (typeof channel !== 'string') return null;
+    const known = Array.isArray(places) ? places.filter(isPlace) : [];
+    return { channel, id: typeof id === 'number' ? id : undefined, payload: unpack(payload, known, bytes) };
+  } catch {
+    return null;
+  }
 }
 
 function stateFrom(told: Told): WindowState {
@@ -154,10 +159,11 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     destroy();
   }
 
-  const hears: Record<string, (told: Told, bytes: Uint8Array) => void> = {
+  const hears: Record<string, (told: Told, bytes: Buffer) => void> = {
     state: take,
-    message({ message }, bytes) {
-      const read = readMessage(message, bytes);
+    message({ text }, bytes) {
+      const length = Number(text);
+      const read = readMessage(bytes.toString('utf8', 0, length), bytes.subarray(length));
       if (!read) return;
       if (read.id === undefined) options.messages.send(read.channel, read.payload, self);
       else void answer(options.messages, read);
