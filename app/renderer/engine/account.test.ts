@@ -16,12 +16,10 @@ it.each<[string, StateSnapshot, Panel, Panel]>([
   panels.showPanel(before);
   const account = createAccount({
     choices: { restore: () => {} },
-    applyI18n: () => {},
-    applyTheme: () => {},
     currentTab: panels.currentTab,
     showPanel: panels.showPanel,
     setStyle: () => {},
-    saveSettings: () => {},
+    saveSettings: async () => {},
   });
   account.applyState(state);
   expect(panels.currentTab()).toBe(after);

@@ -1,18 +1,18 @@
 import type { AccountInfo, StateSnapshot } from '../../shared/account';
 import type { PublicSettings } from '../../shared/settings';
 import { createAnnouncer } from '../kit/announcer';
+import { localDate } from '../kit/day';
 import { type Choices, followSettings } from './choices';
 import { isInsideApp, type Panel } from './panels';
 
 export interface AccountPorts {
   choices: Pick<Choices, 'restore'>;
-  applyI18n(language: string): void;
-  applyTheme(): void;
   currentTab(): Panel;
   showPanel(panel: Panel): void;
   /** Writes a page-wide style value. */
   setStyle(name: string, value: string): void;
-  saveSettings(changed: Partial<PublicSettings>): void;
+  /** Resolves when they are stored. */
+  saveSettings(changed: Partial<PublicSettings>): Promise<unknown>;
 }
 
 export type Account = ReturnType<typeof createAccount>;
@@ -38,19 +38,32 @@ export function createAccount(ports: AccountPorts) {
     return isInsideApp(ports.currentTab()) ? null : 'dictate';
   }
 
-  return {
+  function pinnedIds(): readonly string[] {
+    const saved: unknown = settings.pinnedHistoryIds;
+    return Array.isArray(saved) ? saved : [];
+  }
+
+  const account = {
     state: () => state,
     settings: (): Readonly<Partial<PublicSettings>> => settings,
     /** After each state, and at once after a change made in this window. */
     onSettings: settingsChanged.hear,
+    /** Runs when one setting has another value than before, wherever it was changed. */
+    onSetting(name: keyof PublicSettings, run: () => void) {
+      const read = () => JSON.stringify(settings[name]);
+      let before = read();
+      return settingsChanged.hear(() => {
+        if (read() === before) return;
+        before = read();
+        run();
+      });
+    },
 
     applyState(next: StateSnapshot) {
       state = next;
       settings = { ...next.settings };
       followSettings(ports.choices, next.settings, toldSettings);
       toldSettings = next.settings;
-      if (settings.uiLanguage) ports.applyI18n(settings.uiLanguage);
-      ports.applyTheme();
       settingsChanged.tell();
       // The offline screen's bar runs once across until the next try.
       ports.setStyle('--offline-sweep', `${next.retryInMs ?? RETRY_MS}ms`);
@@ -59,10 +72,21 @@ export function createAccount(ports: AccountPorts) {
     },
 
     /** Holds here at once; the next state confirms it or brings the stored value back. */
-    saveSettings(changed: Partial<PublicSettings>) {
+    saveSettings(changed: Partial<PublicSettings>): Promise<unknown> {
       settings = { ...settings, ...changed };
-      ports.saveSettings(changed);
+      const stored = ports.saveSettings(changed);
       settingsChanged.tell();
+      return stored;
     },
+    pinnedIds,
+    /** Puts a dictation in front of the journal, or back into it. */
+    togglePin(id: string) {
+      const before = pinnedIds();
+      const next = before.includes(id) ? before.filter((other) => other !== id) : [...before, id];
+      account.saveSettings({ pinnedHistoryIds: next });
+    },
+    /** The invitation to answer the day's questions has been seen. */
+    dismissTraitNudge: () => account.saveSettings({ traitNudgeDismissedDay: localDate() }),
   };
+  return account;
 }

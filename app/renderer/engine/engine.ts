@@ -4,14 +4,17 @@ import type { TextKey } from '../../texts';
 import { ask } from '../kit/ask';
 import { murvoGuessUiLanguage } from '../kit/i18n';
 import { createAccount } from './account';
+import { createAccountData } from './account-data';
 import { createActivity } from './activity';
 import { CHOICE_SETTINGS, createChoices, languageChoices } from './choices';
 import { createDictionary } from './dictionary';
 import { createEnvironment } from './environment';
 import { createFavourites } from './favourites';
 import { createHome, type HomeState } from './home';
+import { createHotkey } from './hotkey';
 import { createLabels } from './labels';
 import { createLanguage } from './language';
+import { createMicrophoneList } from './microphone-list';
 import { createNotices, type Question } from './notices';
 import { createPairs } from './pairs';
 import { createPanels, type Panel } from './panels';
@@ -21,6 +24,8 @@ import { createRecording } from './recording';
 import { createReporter } from './report';
 import { createResult } from './result';
 import { createTheme } from './theme';
+import { createTraits } from './traits';
+import { createVoices } from './voices';
 
 /** An interface laid over the engine may replace or wrap these. The engine's own calls go through them too. */
 export interface Replaceable {
@@ -67,21 +72,21 @@ export function createEngine(api: MurvoBridge, page: Document) {
   };
   const setHomeState = (next: HomeState) => functions.setHomeState(next);
 
+  const text = language.text;
+  const showNotice = (message: string, isError?: boolean) => functions.showNotice(message, isError);
+  const complain = (message: string | undefined) => showNotice(message || text('genericError'), true);
+  const shown = { api, text, showNotice, setHomeState, renderResult: () => functions.renderResult() };
+
   const account = createAccount({
     choices,
-    applyI18n: language.applyI18n,
-    applyTheme: () => theme.applyTheme(),
     currentTab: panels.currentTab,
     showPanel: (panel) => functions.showPanel(panel),
     setStyle: (name, value) => root.style.setProperty(name, value),
-    saveSettings: (changed) => void ask(() => api.saveSettings(changed)),
+    saveSettings: (changed) => ask(() => api.saveSettings(changed)),
   });
+  const { settings, saveSettings, onSetting } = account;
   const home = createHome({
-    api,
-    setHomeState,
-    renderResult: () => functions.renderResult(),
-    showNotice: (text, isError) => functions.showNotice(text, isError),
-    text: language.text,
+    ...shown,
     spokenLanguage: () => choices.value('source'),
     pairLabels: choices.pairLabels,
     isInSight: () => activity.windowOnScreen() && !page.hidden,
@@ -90,53 +95,70 @@ export function createEngine(api: MurvoBridge, page: Document) {
     api,
     choices,
     home,
-    settings: account.settings,
+    settings,
     setHomeState,
     hasFocus: () => page.hasFocus(),
-    complain: (key: TextKey) => functions.showNotice(language.text(key), true),
+    complain: (key: TextKey) => complain(text(key)),
     reportRendererError: report,
   });
 
-  const pickers = createPickers({
-    api,
-    choices,
-    settings: account.settings,
-    saveSettings: account.saveSettings,
-    complain: (message) => functions.showNotice(message || language.text('genericError'), true),
-  });
+  const labels = createLabels(text, choices);
+  const favourites = createFavourites(account);
+  const pairs = createPairs({ choices, settings, saveSettings, uiLang: language.uiLang, langLabel: labels.langLabel });
+  const pickers = createPickers({ api, choices, settings, saveSettings, complain });
   const result = createResult({
-    api,
+    ...shown,
     choices,
     home,
     isDictating: recording.isDictating,
-    setHomeState,
-    renderResult: () => functions.renderResult(),
-    showNotice: (text, isError) => functions.showNotice(text, isError),
-    text: language.text,
     reloadPickers: pickers.reloadPickers,
   });
-  const labels = createLabels(language.text, choices);
-  const favourites = createFavourites(account);
-  const pairs = createPairs({ ...account, choices, uiLang: language.uiLang, langLabel: labels.langLabel });
   const dictionary = createDictionary(api);
+  const traits = createTraits(api, language.uiLang);
+  const voices = createVoices(text);
 
-  let ordered = '';
-  account.onSettings(() => {
-    const order = favourites.codes().join();
-    if (order === ordered) return;
-    ordered = order;
+  const microphones = createMicrophoneList({ devices: navigator.mediaDevices, settings, text });
+  const hotkey = createHotkey({
+    api,
+    page: window,
+    saveSettings,
+    complainReserved: () => complain(text('setHotkeyReserved')),
+  });
+  const accountData = createAccountData({
+    ...shown,
+    murvoConfirm: (question) => functions.murvoConfirm(question),
+    imported: pickers.reloadPickers,
+  });
+
+  choices.onPick((list, value) => {
+    if (list !== 'model') saveSettings({ [CHOICE_SETTINGS[list]]: value });
+  });
+  onSetting('uiLanguage', () => language.applyI18n(settings().uiLanguage || murvoGuessUiLanguage()));
+  onSetting('theme', () => theme.applyTheme());
+  onSetting('preferredMicId', recording.microphone.dropStaleMic);
+  onSetting('favoriteLanguages', () => {
     choices.fill('source', languageChoices(favourites.speak()));
     choices.fill('output', languageChoices(favourites.write()));
   });
-  choices.onPick((list, value) => {
-    if (list !== 'model') account.saveSettings({ [CHOICE_SETTINGS[list]]: value });
+  recording.onMicrophoneOpened(microphones.microphoneOpened);
+  panels.whenEntering((panel) => {
+    if (panel === 'settings') microphones.refreshMicList();
+    // Without a connection the settings stay on view.
+    else if (panel !== 'offline') hotkey.disarm();
   });
 
   /** Nothing is missed: the subscriptions stand before the state is asked for. */
   async function boot(): Promise<void> {
     language.setPlatform(api.platform);
-    navigator.mediaDevices.addEventListener('devicechange', recording.microphone.dropStaleMic);
-    activity.onScreenChange((onScreen) => (onScreen ? functions.startWaveLoop() : recording.waves.stopWaveLoop()));
+    navigator.mediaDevices.addEventListener('devicechange', () => {
+      recording.microphone.dropStaleMic();
+      microphones.devicesChanged();
+    });
+    activity.onScreenChange((onScreen) => {
+      if (onScreen) return functions.startWaveLoop();
+      recording.waves.stopWaveLoop();
+      hotkey.disarm();
+    });
     wireMainEvents({
       api,
       page: functions,
@@ -153,23 +175,24 @@ export function createEngine(api: MurvoBridge, page: Document) {
     setTimeout(recording.warmUp, WARM_UP_MS);
     ask(() => api.localEarStatus()).then(recording.samples.setLocalEar);
 
-    const state = await api.getState();
-    language.applyI18n(state.settings.uiLanguage || murvoGuessUiLanguage());
-    functions.applyState(state);
+    functions.applyState(await api.getState());
   }
 
   return Object.assign(functions, {
     api,
     boot,
     account,
+    accountData,
     activity,
     choices,
     dictionary,
     environment,
     favourites,
     home,
+    hotkey,
     labels,
     language,
+    microphones,
     notices,
     pairs,
     panels,
@@ -178,5 +201,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     report,
     result,
     theme,
+    traits,
+    voices,
   });
 }
