@@ -1,11 +1,17 @@
 import { joinAnimations } from '../core/animations';
+import { joinAccount } from './account';
+import { joinBand } from './band';
+import { joinBell } from './bell';
 import { joinBoot } from './boot';
 import { joinConfirm } from './confirm';
 import { joinFrame } from './frame';
 import { joinHotkey } from './hotkey';
+import { joinPastePick } from './paste-pick';
 import { joinPops } from './pops';
 import { joinSheets } from './sheets';
 import { joinToast } from './toast';
+import { joinUpdate } from './update';
+import { joinVoiceSheet } from './voice-sheet';
 
 export const CHROME = [
   joinFrame,
@@ -14,6 +20,12 @@ export const CHROME = [
   joinToast,
   joinConfirm,
   joinHotkey,
+  joinAccount,
+  joinUpdate,
+  joinBell,
+  joinBand,
+  joinPastePick,
+  joinVoiceSheet,
   joinAnimations,
   joinBoot,
 ] as const;

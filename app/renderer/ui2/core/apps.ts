@@ -40,7 +40,7 @@ export const MURVO_APP: AppLook = { name: 'Murvo', c: '#7acc14', l: 'M', icon: n
 export const hid = (id: string | null | undefined) => (id ?? '').replaceAll('-', '').toLowerCase();
 
 /** It goes into a style as it is. */
-const COLOUR = /^#[0-9a-f]{6}$/i;
+export const COLOUR = /^#[0-9a-f]{6}$/i;
 
 /** The main process notes the program only after the text was put there. */
 const NOTED_AFTER_MS = 600;

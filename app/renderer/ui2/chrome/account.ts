@@ -1,0 +1,96 @@
+import { html, nothing, render } from 'lit-html';
+import { ask } from '../../kit/ask';
+import type { Join } from '../core';
+
+export interface AccountSummary {
+  name: string;
+  /** Empty for an account of this device alone, whose address is made up. */
+  email: string;
+}
+
+export type AccountAction = 'settings' | 'support' | 'out';
+
+declare module '../core' {
+  interface U2 {
+    acctInfo(): AccountSummary;
+    accountAct(action: AccountAction): Promise<void>;
+  }
+}
+
+const ENTRIES = [
+  { action: 'settings', icon: 'gear', title: 'Настройки' },
+  { action: 'support', icon: 'chat', title: 'Поддержка' },
+  { action: 'out', icon: 'out', title: 'Выйти' },
+] as const;
+
+/** Who is signed in, at the right end of the title bar, and what can be done about it. */
+export const joinAccount: Join<'acctInfo' | 'accountAct'> = (u2) => {
+  const { api, engine, tr, ic } = u2;
+  const place = u2.barPlace('account');
+  let isOpen = false;
+  let told = '';
+
+  function acctInfo(): AccountSummary {
+    const account = engine.account.state()?.account;
+    const email = (!account?.anonymous && account?.email) || '';
+    const [local = ''] = email.split('@');
+    const name = account?.name.trim() || local.charAt(0).toUpperCase() + local.slice(1) || tr('Гость');
+    return { name, email };
+  }
+
+  async function accountAct(action: AccountAction) {
+    if (action !== 'out') u2.show(action);
+    else if (await u2.confirm(tr('Выйти из аккаунта?'), tr('Выйти'))) await ask(() => api.logout());
+  }
+
+  function toggle({ currentTarget }: Event) {
+    if (isOpen) return void u2.closePops();
+    u2.openPop({
+      opener: currentTarget instanceof HTMLElement ? currentTarget : null,
+      panel: () => place.querySelector('.menu'),
+      close() {
+        isOpen = false;
+        draw();
+      },
+    });
+    isOpen = true;
+    draw();
+  }
+
+  const menu = ({ name, email }: AccountSummary) => html`
+    <div class="menu pop is-right">
+      <div class="who">
+        <span class="ava is-round is-lg">${name.charAt(0)}</span>
+        <span class="grow"><b class="cut">${name}</b><span class="ss cut">${email}</span></span>
+      </div>
+      <hr />
+      ${ENTRIES.map(
+        ({ action, icon, title }) => html`
+          <button class="opt ${action === 'out' ? 'is-danger' : ''}" @click=${() => {
+            u2.closePops();
+            accountAct(action);
+          }}>${ic(icon)}<span class="grow">${tr(title)}</span>${action === 'out' ? nothing : ic('right', 'sm')}</button>`,
+      )}
+    </div>`;
+
+  function draw() {
+    const account = acctInfo();
+    render(
+      html`
+        <button id="u2-acct" class="acct" aria-expanded=${isOpen} @click=${toggle}>
+          <span class="ava is-round">${account.name.charAt(0)}</span><span class="cut">${account.name}</span>${ic('down', 'sm')}
+        </button>
+        ${isOpen ? menu(account) : nothing}`,
+      place,
+    );
+    const now = JSON.stringify([account, u2.lang()]);
+    if (now === told) return;
+    told = now;
+    u2.emit('account');
+  }
+
+  u2.on('state', draw);
+  u2.on('active', draw);
+  u2.on('lang', draw);
+  return { acctInfo, accountAct };
+};
