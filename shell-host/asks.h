@@ -8,5 +8,5 @@ class Link;
 /// have a thread and a connection to the display of their own, so that a busy window never holds the program up. The
 /// thread also holds the global shortcuts and tells the link when one is pressed.
 ///
-/// Gives the numbers of the descriptors that the program opens to ask and to read, or none where there is no such thing.
+/// Gives the numbers of the descriptors that the program opens to ask and to read; none where it can't be done.
 QJsonArray startAnswering(Link &link);

@@ -34,7 +34,10 @@ const QHash<QString, Desktop::Operation> Desktop::operations{
 };
 
 Desktop::Desktop(Link &link, std::function<QWidget *(int)> windowOf)
-    : link(link), windowOf(std::move(windowOf)), themeIsDark(QApplication::palette().window().color().lightness() < 128), dark(themeIsDark) {
+    : link(link),
+      windowOf(std::move(windowOf)),
+      themeIsDark(QApplication::palette().window().color().lightness() < 128),
+      dark(themeIsDark) {
     watchDisplays();
     watchColours();
 }
@@ -224,7 +227,8 @@ void Desktop::fillMenu(QMenu &menu, const QJsonArray &items) {
             fillMenu(*submenu, item["submenu"].toArray());
             action = submenu->menuAction();
         } else {
-            action = menu.addAction(label + (item["accelerator"].isString() ? "\t" + item["accelerator"].toString() : ""));
+            const QString keys = item["accelerator"].toString();
+            action = menu.addAction(keys.isEmpty() ? label : label + '\t' + keys);
             const int id = item["item"].toInt();
             connect(action, &QAction::triggered, this,
                     [this, id] { link.send(QJsonObject{{"t", "menu-click"}, {"item", id}}); });

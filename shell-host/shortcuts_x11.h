@@ -10,7 +10,7 @@ class Shortcuts {
 public:
     explicit Shortcuts(xcb_connection_t *connection);
 
-    /// False when another program holds the key, or the keyboard has no such key. `modifiers` in the core protocol's bits.
+    /// False when another program holds the key, or there is none. `modifiers` are the core protocol's bits.
     bool grab(int shortcut, xcb_keysym_t symbol, int modifiers);
     void release(int shortcut);
     /// The shortcut that this event presses, or 0.

@@ -164,7 +164,10 @@ void Window::blur(const QJsonObject &) {
 
 void Window::minimise(const QJsonObject &) { showMinimized(); }
 
-void Window::maximise(const QJsonObject &) { showMaximized(); }
+void Window::maximise(const QJsonObject &) {
+    // A hidden window stays hidden, and appears in its full size.
+    setWindowState(windowState() | Qt::WindowMaximized);
+}
 
 void Window::restore(const QJsonObject &) {
     if (isMinimized())

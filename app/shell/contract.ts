@@ -1,9 +1,9 @@
 /**
  * The desktop shell as the program sees it. Types only.
  *
- * Windows live in another process. Whatever is asked for at once (is it visible? where is the pointer?) is answered from
- * what that process last told, with the caller's own requests already counted in: after `hide()`, `isVisible()` is false.
- * Events come when the thing has really happened. Operations on a destroyed window do nothing.
+ * Windows live in another process. Whatever is asked for at once (is it visible? where is the pointer?) is answered
+ * from what that process last told, with the caller's own requests already counted in: after `hide()`, `isVisible()` is
+ * false. Events come when the thing has really happened. Operations on a destroyed window do nothing.
  *
  * Lengths are in the desktop's points, colours "#rrggbb" or "#rrggbbaa". Every `on…` returns the function that ends it.
  */
@@ -25,7 +25,8 @@ export interface Shell {
   readonly mac?: MacShell;
 
   /**
-   * All but `app` and `pictures` waits for this, a fraction of a second after the start. Rejected when there is no display.
+   * All but `app` and `pictures` waits for this, a fraction of a second after the start. Rejected when there is no
+   * display.
    */
   readonly ready: Promise<void>;
   createWindow(options: WindowOptions): ShellWindow;
@@ -46,7 +47,7 @@ export interface Size {
 }
 export interface Rectangle extends Point, Size {}
 
-// ---------------------------------------------------------------------------------------------------------- application
+// --------------------------------------------------------------------------------------------------------- application
 
 export interface ShellApp {
   readonly version: string;
@@ -75,13 +76,17 @@ export interface ShellApp {
   onAboutToQuit(listener: () => void): Stop;
   /** Ends at once: no events, no windows asked. */
   exit(code: number): void;
-  /** Starts the program again with the same arguments once this process has ended. Ending it is the caller's next step. */
+  /**
+   * Starts the program again with the same arguments once this process has ended. Ending it is the caller's next step.
+   */
   relaunch(): void;
 
   onAnyWindowFocused(listener: (window: ShellWindow) => void): Stop;
   /** macOS: the Dock icon was clicked. */
   onActivated(listener: () => void): Stop;
-  /** The window process died and its windows are back (or, after several deaths in a row, given up: `recovered` false). */
+  /**
+   * The window process died and its windows are back (or, after several deaths in a row, given up: `recovered` false).
+   */
   onHostRestarted(listener: (event: { reason: string; recovered: boolean }) => void): Stop;
   /** A window, clipboard or screen operation that took the desktop longer than 300 ms. */
   onSlowCall(listener: (call: SlowCall) => void): Stop;
@@ -107,7 +112,7 @@ export interface SlowCall {
   milliseconds: number;
 }
 
-// -------------------------------------------------------------------------------------------------------------- windows
+// ------------------------------------------------------------------------------------------------------------- windows
 
 export interface WindowOptions {
   /** "overlay": floats, has no taskbar entry and never takes the keyboard focus, whatever is clicked in it. */
@@ -138,7 +143,8 @@ export interface WindowOptions {
 
 /**
  * What the page sends, in the order it was sent across both kinds. Payloads are plain values from outside: check them.
- * Bytes arrive as `Uint8Array`s of their own, aligned so that `new Float32Array(bytes.buffer, bytes.byteOffset, n)` works.
+ * Bytes arrive as `Uint8Array`s of their own, aligned so that `new Float32Array(bytes.buffer, bytes.byteOffset, n)`
+ * works.
  */
 export interface PageMessages {
   /** The result (or what its promise holds) is the page's answer; a throw or a rejection rejects there. */
@@ -148,7 +154,9 @@ export interface PageMessages {
 
 export interface ShellWindow {
   readonly id: number;
-  /** To the page's `on(channel)`. Typed arrays and array buffers may lie anywhere in it. Dropped when no page listens. */
+  /**
+   * To the page's `on(channel)`. Typed arrays and array buffers may lie anywhere in it. Dropped when no page listens.
+   */
   push(channel: string, payload?: unknown): void;
 
   /** In front and with the focus; an overlay just appears. Also restores a minimised window. */
@@ -172,7 +180,9 @@ export interface ShellWindow {
   /** The one region that is drawn and takes the pointer; none: the whole window. */
   setShape(shape: Rectangle | null): void;
   setGround(colour: string): void;
-  /** "screen-saver" is macOS's highest level, over full-screen programs. An overlay is there on Linux from the start. */
+  /**
+   * "screen-saver" is macOS's highest level, over full-screen programs. An overlay is there on Linux from the start.
+   */
   setAlwaysOnTop(on: boolean, level?: 'screen-saver'): void;
   /** The options are for macOS. */
   setVisibleOnAllWorkspaces(on: boolean, options?: { overFullScreen?: boolean; keepProcessType?: boolean }): void;
@@ -248,7 +258,7 @@ export interface ConsoleMessage {
   line: number;
 }
 
-// --------------------------------------------------------------------------------------------------------------- schemes
+// ------------------------------------------------------------------------------------------------------------- schemes
 
 export interface Schemes {
   /**
@@ -281,7 +291,7 @@ export interface SchemeResponse {
   body?: Uint8Array | AsyncIterable<Uint8Array> | null;
 }
 
-// --------------------------------------------------------------------------------------------- displays, clipboard, keys
+// ------------------------------------------------------------------------------------------- displays, clipboard, keys
 
 export interface Display {
   id: string;
@@ -312,7 +322,9 @@ export interface ClipboardContent {
   formats?: Readonly<Record<string, string | Uint8Array>>;
 }
 
-/** Writes are served by the window process, also while this one is busy. Reads wait for the owner, so they are promises. */
+/**
+ * Writes are served by the window process, also while this one is busy. Reads wait for the owner, so they are promises.
+ */
 export interface Clipboard {
   writeText(text: string): void;
   write(content: ClipboardContent): void;
@@ -333,7 +345,7 @@ export interface GlobalShortcuts {
   isRegistered(accelerator: string): boolean;
 }
 
-// ----------------------------------------------------------------------------------------------------------------- menus
+// --------------------------------------------------------------------------------------------------------------- menus
 
 export type MenuRole =
   | 'about'
@@ -387,7 +399,7 @@ export interface Tray {
   destroy(): void;
 }
 
-// -------------------------------------------------------------------------------------------------------------- pictures
+// ------------------------------------------------------------------------------------------------------------ pictures
 
 export interface Pictures {
   /** A PNG file. Throws when it can't be read; what is no picture gives an empty one. */
@@ -406,12 +418,14 @@ export interface Picture {
   withDouble(picture: Picture): Picture;
   asTemplate(): Picture;
   resize(width: number, height: number): Picture;
-  /** 4 bytes a pixel: blue, green, red, alpha, colours premultiplied. Scale 2 gives the double form, made when missing. */
+  /**
+   * 4 bytes a pixel: blue, green, red, alpha, colours premultiplied. Scale 2 gives the double form, made when missing.
+   */
   bitmap(scale?: 1 | 2): Uint8Array;
   png(scale?: 1 | 2): Uint8Array;
 }
 
-// ---------------------------------------------------------------------------------------------------- the person's desktop
+// ------------------------------------------------------------------------------------------------ the person's desktop
 
 export interface FileFilter {
   name: string;

@@ -130,7 +130,12 @@ export function createHost({ program, settings, logger }: HostOptions): Host {
       wasReady = true;
       isReady(told);
     }
-    listeners.get(String(told.t))?.(told, bytes);
+    try {
+      listeners.get(String(told.t))?.(told, bytes);
+    } catch (error) {
+      // What a click or a shortcut set off must not take the program down.
+      logger.warn(`after "${told.t}" from the window host: ${error instanceof Error ? error.stack : String(error)}`);
+    }
   }
 
   function start(): void {

@@ -17,8 +17,8 @@ function readRange(range: string, size: number): { start: number; end: number } 
 }
 
 /**
- * Plays the person's own sound files in a page, which asks for them by `soundAddress`. Only sound, and only out of these
- * folders, links followed first.
+ * Plays the person's own sound files in a page, which asks for them by `soundAddress`. Only sound, and only out of
+ * these folders, links followed first.
  */
 export function createSoundFiles(folders: readonly string[]): (request: SchemeRequest) => Promise<SchemeResponse> {
   return async ({ url, headers: { range } }) => {

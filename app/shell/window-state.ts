@@ -10,8 +10,9 @@ export interface WindowState extends Rectangle {
 }
 
 /**
- * What is known of a window: what the host told last, and over it what has been asked for since. A report counts only for
- * the requests that had reached the host when it was made, so an old one can't bring back what has been changed since.
+ * What is known of a window: what the host told last, and over it what has been asked for since. A report counts only
+ * for the requests that had reached the host when it was made, so an old one can't bring back what has been changed
+ * since.
  */
 export function createWindowState(first: WindowState) {
   let told = first;

@@ -83,6 +83,8 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
   /** How a window of a host that died comes back once its page is there to be seen. */
   let comeBack: 'show' | 'showInactive' | null = null;
   let closeGuard: (() => boolean) | null = null;
+  /** The size to go back to from maximised. */
+  let normal = ports.place(options);
 
   function send(operation: string, details: object = {}, changes: Partial<WindowState> = {}): void {
     if (destroyed) return;
@@ -98,7 +100,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
   function create(): void {
     const { kind, title, minWidth, minHeight, transparent, ground } = options;
     const looks = { title, minWidth, minHeight, transparent, ground, overlay: kind === 'overlay' };
-    host.send({ do: 'create', window: id, options: { ...looks, ...self.bounds(), ...ports.pageOf(options) } });
+    host.send({ do: 'create', window: id, options: { ...looks, ...normal, ...ports.pageOf(options) } });
   }
 
   function toPage(message: object, payload: unknown): void {
@@ -120,6 +122,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
   function take(told: Told): void {
     const now = stateFrom(told);
     const before = state.tell(now, Number(told.seq));
+    if (!now.maximised && !now.fullScreen) normal = self.bounds();
     for (const [name, on, off] of CHANGES) {
       if (now[name] !== before[name]) events.emit(now[name] ? on : off, undefined);
     }
@@ -208,6 +211,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
 
     setBounds(bounds) {
       send('setBounds', { bounds }, bounds);
+      normal = self.bounds();
     },
     setShape: (region) => sendLasting('setShape', { region }),
     setGround: (colour) => sendLasting('setGround', { colour }),
@@ -261,7 +265,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
       pageGone = false;
       create();
       for (const [operation, details] of lasting) send(operation, details);
-      if (was.minimised) send('minimise');
+      if (was.visible && was.minimised) send('minimise');
       if (was.maximised) send('maximise');
       // Until the page is there to be seen, the window counts as what it was.
       state.ask(was);
