@@ -4,6 +4,8 @@ import { createAccountState } from './account/account-state';
 import { createGoogleSignIn } from './account/google-sign-in';
 import { createSession } from './account/session';
 import { createSignIn } from './account/sign-in';
+import { agentsOff } from './agents';
+import { callsOff } from './calls';
 import { createBackground } from './core/background';
 import { GOOGLE_CLIENT_ID, VERSION } from './core/constants';
 import { createDeviceIdentity } from './core/device-identity';
@@ -22,9 +24,11 @@ import { createCodeWords } from './insertion/code-words';
 import { createHistoryApps } from './insertion/history-apps';
 import { createTextInsertion } from './insertion/insert';
 import { createWindowNames } from './insertion/window-names';
+import { createWindowPicker } from './insertion/window-picker';
 import { createMainHandlers } from './ipc';
 import { createAddDictionaryTerm } from './ipc/dictionary';
 import { mainMessages } from './ipc/registry';
+import { modelsOff } from './models';
 import { createPill } from './pill';
 import { create as createPlatform } from './platform';
 import { createAppIcons } from './platform/app-icons';
@@ -98,13 +102,7 @@ function start(): void {
     stopPlatformPushToTalk: () => triggers.stopPlatformPushToTalk(),
     endHeldRecording: () => triggers.endHeldRecording(),
     recheckService: () => account.recheckService(),
-    calls: {
-      duckChanged: () => {},
-      replyLanguageChanged: () => {},
-      cloudTurnedOn: () => {},
-      hideSubtitles: () => {},
-      settingsChanged: () => {},
-    },
+    calls: callsOff,
   });
   settings.load();
   const current = settings.current;
@@ -371,6 +369,32 @@ function start(): void {
     addDictionaryTerm,
     shell,
     mainWindow,
+    pool,
+    deviceIdentity,
+    platform,
+    agents: agentsOff,
+    agentSpeechPlayed: dictation.handoff.agentSpeechPlayed,
+    calls: callsOff,
+    models: modelsOff,
+    recording: dictation.recording,
+    clipboard,
+    copy,
+    insert: insertion.insert,
+    autoPaste: paste.autoPaste,
+    picker: createWindowPicker({
+      platform,
+      clipboard,
+      icons: appIcons,
+      macBundlePath: windowNames.macBundlePath,
+      logger,
+      ownProcesses: shell.app.processIds,
+      hideMainWindow: () => mainWindow.window()?.hide(),
+    }),
+    historyApps,
+    icons: appIcons,
+    macBundlePath: windowNames.macBundlePath,
+    appIconImage: icons.appIconImage,
+    applyPillVisibility: pill.applyHudVisibility,
     installUpdate: () => false,
   });
   const messages = mainMessages(
@@ -394,6 +418,12 @@ function start(): void {
     environment.recheckEnvironment();
     environment.startGrantWatch();
     triggers.startPlatformPushToTalk();
+  });
+  shell.app.onHostRestarted(({ recovered }) => {
+    // Another program may have been quicker to take the shortcut.
+    if (recovered) triggers.registerToggleHotkey();
+    // Without a display nobody could reach this copy, and it would turn away every later one.
+    else shell.app.quit();
   });
   shell.app.onSecondLaunch(mainWindow.show);
   shell.app.onActivated(mainWindow.show);

@@ -1,3 +1,4 @@
+import type { CallChanges } from '../calls';
 import { type PublicSettings, publicSettings, type Settings } from '../shared/settings';
 import { mouseButtonFromAccel } from './constants';
 import { reasonOf } from './errors';
@@ -25,14 +26,7 @@ export interface SettingsPorts {
   endHeldRecording(): void;
   /** Marks the service as not reached and asks the new address. */
   recheckService(): void;
-  calls: {
-    duckChanged(): void;
-    replyLanguageChanged(): void;
-    cloudTurnedOn(): void;
-    /** The pill shows the subtitles of a running call; they are not wanted any more. */
-    hideSubtitles(): void;
-    settingsChanged(): void;
-  };
+  calls: CallChanges;
 }
 
 const CALL_KEYS = [

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type AgentClient, type AgentDesk, type Agents, agentsOff, createAgentHandoff } from './agent-handoff';
+import { type AgentClient, type AgentDesk, type Agents, agentsOff } from '../agents';
+import { createAgentHandoff } from './agent-handoff';
 import { startDictation } from './testing';
 
 beforeEach(() => vi.useFakeTimers());
@@ -22,6 +23,8 @@ function agentsOn() {
     dictationFields: (id: string) => ({ agent_call: '1', client_turn_id: id }),
     cloudAddressed: vi.fn(),
     reset: () => void told.push('reset'),
+    card: () => null,
+    act: () => ({ ok: true as const }),
   };
   const settleForAgent = vi.fn();
   const agents = {

@@ -1,61 +1,13 @@
 import path from 'node:path';
+import type { Agents } from '../agents';
 import { reasonOf } from '../core/errors';
 import { makePrivateFolder } from '../core/files';
 import type { Logger } from '../core/logger';
 import type { PlatformAdapter } from '../platform/contract';
 import type { AccountState } from '../shared/account';
 import type { MainPushes } from '../shared/channels';
-import type { AddressedVerdict } from '../shared/dictation';
 import type { PillState } from '../shared/pill';
-import type { Take } from './take';
 import { until } from './until';
-
-/** The relay's client, as the dictation road needs it. */
-export interface AgentClient {
-  snapshot(): { readonly enabled?: boolean | null; readonly callNames?: boolean };
-  /** Polls for this account; the same one again changes nothing. */
-  start(account: string): void;
-  stop(options?: { forget: boolean }): void;
-  nudge(): void;
-}
-
-/** The recording that the call name alone has asked for; cancelled once its card was dismissed. */
-export interface ListenTake {
-  readonly connectionId?: string;
-  readonly cancelled?: boolean;
-}
-
-export interface AgentDesk {
-  recordingStarted(): void;
-  claimListen(): ListenTake | null;
-  listenAudio(take: ListenTake, audio: Uint8Array, options: { sourceLanguage: string }): unknown;
-  dictationFields(clientTurnId: string): Readonly<Record<string, string>>;
-  cloudAddressed(
-    verdict: AddressedVerdict,
-    options: { clientTurnId: string; target: 'window' | 'field'; app: string },
-  ): unknown;
-  reset(): void;
-}
-
-export interface Agents {
-  /** None before their first use. */
-  agentClientInst(): AgentClient | null;
-  agentDeskInst(): AgentDesk | null;
-  /** Made on first use; none where there are no agents. */
-  agents(): AgentClient | null;
-  agentDesk(): AgentDesk | null;
-  /** Lets the agent's card take the pill over. */
-  settleForAgent(take: Take): void;
-}
-
-/** Every dictation is an ordinary one. */
-export const agentsOff: Agents = {
-  agentClientInst: () => null,
-  agentDeskInst: () => null,
-  agents: () => null,
-  agentDesk: () => null,
-  settleForAgent: () => {},
-};
 
 export interface AgentHandoffPorts {
   logger: Pick<Logger, 'warn'>;

@@ -1,17 +1,20 @@
 import path from 'node:path';
 import type { AccountStateMachine } from '../account/account-state';
+import { type Agents, agentsOff } from '../agents';
+import { callsOff } from '../calls';
 import type { Logger } from '../core/logger';
 import type { AutoPaste } from '../insertion/auto-paste';
 import type { TextInsertion } from '../insertion/insert';
+import type { LocalEar } from '../models';
 import type { ApiClient } from '../service/api-client';
 import type { ApiRequest } from '../service/api-request';
 import type { MainPushes } from '../shared/channels';
 import type { Settings } from '../shared/settings';
-import { type AgentHandoffPorts, type Agents, agentsOff, createAgentHandoff } from './agent-handoff';
+import { type AgentHandoffPorts, createAgentHandoff } from './agent-handoff';
 import { createDictate, type DictatePorts } from './dictate';
 import { createKept } from './kept';
 import { createLiveTakes } from './live-takes';
-import { createLocalTakes, type LocalEar } from './local-takes';
+import { createLocalTakes } from './local-takes';
 import { createOutcome, type OutcomePorts } from './outcome';
 import { ownerOf } from './owner';
 import { PendingStore } from './pending';
@@ -46,14 +49,6 @@ export interface DictationPorts
 
 export type Dictation = ReturnType<typeof createDictation>;
 
-const noCalls: RecordingPorts['reply'] = {
-  callsReplyOn: () => false,
-  replyRec: () => false,
-  replyBegin() {},
-  replyEnd() {},
-  replyCancel() {},
-};
-
 /** The road from the key to the text: everything between the triggers, the page that records, and the insertion. */
 export function createDictation(ports: DictationPorts) {
   const { logger, settings, session, account, apiRequest, insertion, mainWindow, agents = agentsOff } = ports;
@@ -77,7 +72,7 @@ export function createDictation(ports: DictationPorts) {
     outcome,
     owner,
     accountState: account.state,
-    reply: ports.reply ?? noCalls,
+    reply: ports.reply ?? callsOff,
     recordingStarted: () => agents.agentDeskInst()?.recordingStarted(),
     notePasteTarget: insertion.notePasteTarget,
     noteDictatedApp: handoff.noteDictatedApp,

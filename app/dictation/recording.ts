@@ -1,3 +1,4 @@
+import type { CallReplies } from '../calls';
 import { MAX_RECORD_MS, MIN_RECORD_MS } from '../core/constants';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
@@ -28,14 +29,7 @@ export interface RecordingPorts {
     recordingTrigger(): RecordingTrigger | null;
     resetPttState(): void;
   };
-  /** The key then records a reply into a call instead of a dictation. */
-  reply: {
-    callsReplyOn(): boolean;
-    replyRec(): boolean;
-    replyBegin(): void;
-    replyEnd(): void;
-    replyCancel(): void;
-  };
+  reply: CallReplies;
   /** The agents' card makes room, or takes the recording for itself. */
   recordingStarted(): void;
   /** Loads the computer's own recogniser when it will hear the recording. */

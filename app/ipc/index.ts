@@ -1,3 +1,4 @@
+import type { Dispatcher } from 'undici';
 import type { AccountStateMachine } from '../account/account-state';
 import type { SignIn } from '../account/sign-in';
 import type { Background } from '../core/background';
@@ -8,25 +9,44 @@ import type { SettingsKeeper } from '../core/settings';
 import type { ApiClient } from '../service/api-client';
 import type { AuthedCall } from '../service/replies';
 import type { createWordsCalls } from '../service/words-calls';
-import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import type { Shell } from '../shell/contract';
 import type { MainWindow } from '../window/main-window';
 import { type AccountHandlerPorts, accountHandlers } from './account';
 import { createAccountRequest } from './account-request';
+import { type AgentPorts, agentHandlers, agentReports } from './agents';
+import { attachmentHandlers } from './attachment';
+import { type CallsPorts, callsHandlers } from './calls';
+import { dataHandlers } from './data';
 import type { AddDictionaryTerm } from './dictionary';
+import { type InsertionPorts, insertionHandlers } from './insertion';
 import { journalHandlers } from './journal';
+import { notesHandlers } from './notes';
+import { personaHandlers } from './persona';
 import { errorReports, type SystemPorts, systemHandlers } from './system';
+import { traitsHandlers } from './traits';
+import { voiceHandlers } from './voice';
+import { createVoiceClips } from './voice-clips';
+import { createVoiceMessages, type VoiceMessagePorts } from './voice-messages';
 import { windowHandlers } from './window';
+import { wordsHandlers } from './words';
+import { type WritingPorts, writingHandlers } from './writing';
 
-export interface MainHandlerPorts extends Pick<SystemPorts, 'installUpdate'> {
+export interface MainHandlerPorts
+  extends Pick<SystemPorts, 'installUpdate'>,
+    Pick<AgentPorts, 'agents' | 'agentSpeechPlayed'>,
+    Pick<CallsPorts, 'calls' | 'models' | 'recording'>,
+    Pick<WritingPorts, 'autoPaste'>,
+    Pick<VoiceMessagePorts, 'deviceIdentity' | 'clipboard' | 'appIconImage'>,
+    Omit<InsertionPorts, 'mainWindow' | 'mac' | 'displays' | 'openExternal'> {
   logger: Logger;
   background: Background;
   t: Texts['t'];
   settings: SettingsKeeper;
-  session: { token(): string | null };
+  session: { token(): string | null; email(): string | null };
   account: AccountStateMachine;
   signIn: SignIn;
   googleSignIn: AccountHandlerPorts['googleSignIn'];
+  pool: Dispatcher;
   authedCall: AuthedCall;
   apiClient: ApiClient;
   words: ReturnType<typeof createWordsCalls>;
@@ -35,30 +55,48 @@ export interface MainHandlerPorts extends Pick<SystemPorts, 'installUpdate'> {
   mainWindow: MainWindow;
 }
 
-/** The handler of every channel that is not answered where its subject lives. */
+/** A handler for every channel that is not answered where its subject lives. */
 export function createMainHandlers(ports: MainHandlerPorts) {
-  const { logger, background, settings, account, authedCall, apiClient, shell, mainWindow } = ports;
-  const openInBackground = (address: string) => background('opening', () => shell.desktop.openExternal(address));
-  const shared = {
+  const { background, settings, account, authedCall, apiClient, shell } = ports;
+  const { mac, displays, dialogs, desktop } = shell;
+  const { downloads } = shell.app.folders;
+  const openInBackground = (address: string) => background('opening an address', () => desktop.openExternal(address));
+  const accountRequest = createAccountRequest({
     ...ports,
     settings: settings.current,
-    accountRequest: createAccountRequest({
-      ...ports,
-      settings: settings.current,
-      handleUnauthorized: account.handleUnauthorized,
-    }),
-  };
+    handleUnauthorized: account.handleUnauthorized,
+  });
+  const shared = { ...ports, accountRequest, settings: settings.current, accountCanAct: account.accountCanAct };
+  const messages = createVoiceMessages({
+    ...shared,
+    clips: createVoiceClips(downloads),
+    writeClipboard: shell.clipboard.write,
+    reveal: desktop.reveal,
+  });
 
-  const requests = {
-    ...accountHandlers({
-      ...ports,
-      saveProfileName: (name) => authedCall((base, token) => apiClient.putProfile(base, token, name), {}),
-      openAccountPage: () => openInBackground(ACCOUNT_URL),
-    }),
-    ...systemHandlers({ ...ports, app: shell.app, mac: shell.mac, openInBackground }),
-    ...windowHandlers({ displays: shell.displays, mac: shell.mac, mainWindow }),
-    ...journalHandlers(shared),
-  } satisfies Partial<RequestHandlers>;
-  const oneWays = { ...errorReports(logger) } satisfies Partial<OneWayHandlers>;
-  return { requests, oneWays };
+  return {
+    requests: {
+      ...accountHandlers({
+        ...ports,
+        saveProfileName: (name) => authedCall((base, token) => apiClient.putProfile(base, token, name), {}),
+        openAccountPage: () => openInBackground(ACCOUNT_URL),
+      }),
+      ...systemHandlers({ ...ports, app: shell.app, mac, openInBackground }),
+      ...windowHandlers({ ...ports, displays, mac }),
+      ...journalHandlers(shared),
+      ...wordsHandlers(ports),
+      ...writingHandlers({ ...shared, rememberLangPair: settings.rememberLangPair }),
+      ...notesHandlers(shared),
+      ...attachmentHandlers({ ...shared, dialogs }),
+      ...voiceHandlers({ ...shared, forgetClips: messages.forgetClips }),
+      ...messages.requests,
+      ...traitsHandlers(shared),
+      ...personaHandlers(shared),
+      ...dataHandlers({ ...shared, dialogs, downloads, signOut: ports.signIn.doLogout }),
+      ...insertionHandlers({ ...ports, mac, displays, openExternal: desktop.openExternal }),
+      ...agentHandlers(shared),
+      ...callsHandlers({ ...ports, isLinux: ports.platform.id === 'linux' }),
+    },
+    oneWays: { ...errorReports(ports.logger), ...messages.oneWays, ...agentReports(shared) },
+  };
 }

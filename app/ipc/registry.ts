@@ -38,8 +38,8 @@ function messagesFor({ requests, oneWays }: Handlers, logger: Pick<Logger, 'warn
 
 /** The main window's channels. */
 export const mainMessages = (
-  requests: Partial<MainRequests>,
-  oneWays: Partial<OneWayHandlers>,
+  requests: MainRequests,
+  oneWays: OneWayHandlers,
   logger: Pick<Logger, 'warn'>,
 ): PageMessages => messagesFor({ requests, oneWays }, logger);
 

@@ -1,4 +1,6 @@
 import type { AccountStateMachine } from '../account/account-state';
+import { agentCards, agentsOff } from '../agents';
+import { type CallSubtitles, callsOff } from '../calls';
 import type { Background } from '../core/background';
 import type { Logger } from '../core/logger';
 import type { SettingsKeeper } from '../core/settings';
@@ -11,7 +13,7 @@ import type { Shell } from '../shell/contract';
 import type { MainWindow } from '../window/main-window';
 import { createLastDictation, type LastDictationPorts } from './last-dictation';
 import { createPillLists, type PillListPorts } from './lists';
-import { noAgents, noCalls, type PillAgents, type PillCalls, type PillDictation } from './neighbours';
+import type { PillAgents, PillDictation } from './neighbours';
 import { createPillStates, type PillStatePorts } from './state-message';
 import { createPillVerbs, type PillVerbPorts } from './verbs';
 import { createPillVisibility, type PillVisibilityPorts } from './visibility';
@@ -35,14 +37,14 @@ export interface PillPorts
   mainWindow: Pick<MainWindow, 'window' | 'show' | 'openTab'>;
   dictation: PillDictation & PillVisibilityPorts['dictation'];
   agents?: PillAgents;
-  calls?: PillCalls;
+  calls?: CallSubtitles;
 }
 
 export type Pill = ReturnType<typeof createPill>;
 
 /** The small window that shows every dictation's state. Its page knows and decides nothing by itself. */
 export function createPill(ports: PillPorts) {
-  const { shell, words, agents = noAgents, calls = noCalls } = ports;
+  const { shell, words, agents = agentCards(agentsOff), calls = callsOff } = ports;
   const settings = ports.settings.current;
   const shared = { ...ports, settings, agents, calls };
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { noCalls } from './neighbours';
+import { callsOff } from '../calls';
 import { startPill } from './testing';
 import { hudMacKeys, macKeyLabel } from './texts';
 
@@ -32,7 +32,7 @@ describe('what the pill is told', () => {
 });
 
 describe('the pill at rest', () => {
-  const call = { ...noCalls, callsOnScreen: () => true };
+  const call = { ...callsOff, callsOnScreen: () => true };
 
   function withCard(phase: string) {
     let card: { phase: string } | null = null;

@@ -1,9 +1,10 @@
+import type { CallSubtitles } from '../calls';
 import { quietly } from '../core/background';
 import type { PlatformAdapter } from '../platform/contract';
 import type { PillExtras, PillState, PillStateMessage } from '../shared/pill';
 import type { Settings } from '../shared/settings';
 import type { ColourScheme } from '../shell/contract';
-import type { PillAgents, PillCalls, PillDictation } from './neighbours';
+import type { PillAgents, PillDictation } from './neighbours';
 import { hudMacKeys, hudStrings } from './texts';
 import type { PillVisibility } from './visibility';
 import type { PillWindow } from './window';
@@ -17,7 +18,7 @@ export interface PillStatePorts {
   pushToTalkRuns(): boolean;
   dictation: Pick<PillDictation, 'recordingActive'>;
   agents: PillAgents;
-  calls: Pick<PillCalls, 'callsOnScreen' | 'callsHudInfo'>;
+  calls: Pick<CallSubtitles, 'callsOnScreen' | 'callsHudInfo'>;
   window: Pick<PillWindow, 'window' | 'push' | 'openFor' | 'revive' | 'followCursorDisplay'>;
   visibility(): Pick<PillVisibility, 'stateComes' | 'stateSent'>;
 }

@@ -1,3 +1,4 @@
+import type { CallSubtitles } from '../calls';
 import type { Background } from '../core/background';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
@@ -11,7 +12,7 @@ import type { Menus } from '../shell/contract';
 import type { MainWindow } from '../window/main-window';
 import type { TrayIcon } from '../window/tray';
 import { createHubMenu, type HubMenuPorts } from './hub-menu';
-import type { PillAgents, PillCalls, PillDictation } from './neighbours';
+import type { PillAgents, PillDictation } from './neighbours';
 import type { PillStates } from './state-message';
 import type { PillVisibility } from './visibility';
 import type { PillWindow } from './window';
@@ -24,7 +25,7 @@ export interface PillVerbPorts extends HubMenuPorts {
   states: PillStates;
   dictation: PillDictation;
   agents: PillAgents;
-  calls: PillCalls;
+  calls: CallSubtitles;
   saveSettings(changes: Partial<Settings>): unknown;
   saveOne(key: (typeof CHOICES)[keyof typeof CHOICES]['key'], value: string): void;
   /** Into the window that has the keyboard. */

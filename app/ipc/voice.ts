@@ -1,0 +1,82 @@
+import { reasonOf } from '../core/errors';
+import type { Logger } from '../core/logger';
+import { isRecord } from '../core/records';
+import type { ApiClient } from '../service/api-client';
+import type { RequestHandlers } from '../shared/channels';
+import type { OwnVoiceStatus } from '../shared/voice';
+import { type AccountRequest, statusOf } from './account-request';
+import { text } from './clean';
+
+export interface VoicePorts {
+  logger: Pick<Logger, 'info' | 'warn'>;
+  accountRequest: AccountRequest;
+  apiClient: ApiClient;
+  session: { token(): string | null };
+  settings(): { readonly apiBaseUrl: string };
+  /** No clip in the person's cloned voice may be handed out again. */
+  forgetClips(): void;
+}
+
+type VoiceChannels = 'voice-status' | 'voice-catalogue' | 'voice-select' | 'voice-enroll' | 'voice-delete';
+
+/** The service's voices, and the clone of the person's own. */
+export function voiceHandlers(ports: VoicePorts): Pick<RequestHandlers, VoiceChannels> {
+  const { logger, accountRequest, apiClient, session, settings } = ports;
+
+  /** The service's record alone; none whatever the reason. */
+  async function show(request: (base: string, token: string) => Promise<unknown>, failed = (_reason: string) => {}) {
+    const token = session.token();
+    if (!token) return null;
+    try {
+      const answer = await request(settings().apiBaseUrl, token);
+      return isRecord(answer) ? answer : null;
+    } catch (failure) {
+      failed(reasonOf(failure));
+      return null;
+    }
+  }
+
+  /** Failures are told in the service's own words, which say what to do better. */
+  const change = (failed: string, work: (base: string, token: string) => Promise<unknown>) =>
+    accountRequest<{ ok: true; status: OwnVoiceStatus } | { ok: false; status: number; message: string }>(
+      async (base, token) => {
+        const answer = await work(base, token);
+        return { ok: true, status: isRecord(answer) ? answer : {} };
+      },
+      {
+        failed,
+        signsOut: false,
+        refused: (failure) => ({ ok: false, status: statusOf(failure), message: reasonOf(failure) }),
+      },
+    );
+
+  return {
+    'voice-status': () => show(apiClient.voiceStatus),
+    'voice-catalogue': () =>
+      show(apiClient.voiceCatalogue, (reason) => logger.warn(`voice catalogue failed: ${reason}`)),
+    'voice-select': ({ id }) =>
+      accountRequest(
+        async (base, token) => {
+          const answer = await apiClient.voiceSelect(base, token, text(id));
+          return { ok: true, catalogue: isRecord(answer) ? answer : {} };
+        },
+        { signsOut: false },
+      ),
+
+    'voice-enroll': async ({ audio, language }) => {
+      if (!session.token()) return { ok: false, status: 401 };
+      if (!(audio instanceof Uint8Array) || audio.length === 0) return { ok: false, message: 'empty' };
+      return change('voice enroll failed', async (base, token) => {
+        const answer = await apiClient.voiceEnroll(base, token, audio, { language: text(language) });
+        logger.info(`voice enrolled: ${JSON.stringify(isRecord(answer) ? answer.provider : null)}`);
+        return answer;
+      });
+    },
+    'voice-delete': () =>
+      change('voice delete failed', async (base, token) => {
+        const answer = await apiClient.voiceDelete(base, token);
+        ports.forgetClips();
+        return answer;
+      }),
+  };
+}

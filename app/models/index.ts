@@ -1,0 +1,90 @@
+import type { DictateOptions } from '../dictation/dictate';
+import type { Recognize } from '../dictation/local-take';
+import type { DictateReply } from '../shared/dictation';
+import type { EarStatus, ModelStatus, ModelTier, TranslatorStatus } from '../shared/models';
+
+/** What the page hands over when this computer is to hear a dictation. */
+export interface LocalSound {
+  /** The samples, when they were not streamed into a take. */
+  pcm: unknown;
+  audio: unknown;
+  localSerial: unknown;
+  /** The recording follows on its own channel. */
+  audioLater: boolean;
+}
+
+/** This computer's own recogniser, for dictations. */
+export interface LocalEar {
+  /** For one take: with the model, language and words of this moment. */
+  recognizer(sourceLanguage: string): Recognize;
+  handleDictateLocal(sound: LocalSound, options: DictateOptions): Promise<DictateReply>;
+  /** Null: the page could not read it. */
+  localAudioArrived(serial: unknown, audio: Uint8Array | null): void;
+}
+
+/** The models themselves. A failed download is told by the status. */
+export interface Ear {
+  status(): EarStatus;
+  download(tier: string): Promise<unknown>;
+  cancel(tier: string): void;
+  remove(tier: string): Promise<EarStatus>;
+  /** Loads it ahead of its use. Calls have a lane of their own. */
+  warm(tier: string, options?: { lane: 'calls' }): void;
+}
+
+export interface Translator {
+  status(): TranslatorStatus;
+  hasGpu(): Promise<boolean>;
+  warm(): Promise<unknown>;
+}
+
+export interface Voice {
+  download(language: string): Promise<unknown>;
+  cancel(language: string): void;
+}
+
+/** Each is made on its first use. */
+export interface LocalModels {
+  ear(): Ear;
+  translator(): Translator;
+  voice(): Voice;
+}
+
+const notThere = (id: ModelTier): ModelStatus => ({ id, bytes: 0, installed: false, downloading: null, error: null });
+
+const noEar: EarStatus = {
+  ...notThere('fast'),
+  loaded: false,
+  loadedTier: null,
+  models: {
+    fast: notThere('fast'),
+    exact: notThere('exact'),
+    max: notThere('max'),
+    translate: notThere('translate'),
+  },
+};
+
+export const noTranslator: TranslatorStatus = {
+  installed: false,
+  downloading: null,
+  error: null,
+  bytes: 0,
+  gpu: null,
+  gpuName: '',
+  loaded: false,
+  busy: null,
+  lastMs: 0,
+};
+
+/** Nothing is installed, and nothing can be. */
+export const modelsOff: LocalModels = {
+  ear: () => ({
+    status: () => noEar,
+    download: async () => {},
+    cancel() {},
+    remove: async () => noEar,
+    warm() {},
+  }),
+  translator: () => ({ status: () => noTranslator, hasGpu: async () => false, warm: async () => {} }),
+  voice: () => ({ download: async () => {}, cancel() {} }),
+};
