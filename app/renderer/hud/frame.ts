@@ -47,7 +47,7 @@ export interface FramePorts {
   entering(state: PageState): void;
   entered(state: PageState): void;
   /** The capsule has somewhere to go. */
-  wake(): void;
+  moves(): void;
   isAgentListening(): boolean;
   isCallQuiet(): boolean;
 }
@@ -66,7 +66,8 @@ export function createFrame(ports: FramePorts) {
   let state: PageState = 'idle';
   let timers: number[] = [];
   let micOff = false;
-  let full = { width: AT_REST.width, height: AT_REST.height };
+  /** The layer that is drawn at the share of its size that the capsule has reached. */
+  let scaled: { layer: HTMLElement; width: number; height: number } | null = null;
   let fitNow = '';
   let reported = '';
 
@@ -91,9 +92,11 @@ export function createFrame(ports: FramePorts) {
     pill.style.width = `${Math.max(20, width).toFixed(2)}px`;
     pill.style.height = `${Math.max(6, height).toFixed(2)}px`;
     pill.style.borderRadius = `${Math.max(3, Math.min(corner, height / 2)).toFixed(2)}px`;
-    const share = Math.min(width / full.width, height / full.height);
+    if (!scaled) return;
+    const share = Math.min(width / scaled.width, height / scaled.height);
     const fit = Math.max(0.2, Math.min(1, share)).toFixed(3);
-    if (fit !== fitNow) pill.style.setProperty('--fit', fit);
+    // No style variable: everything inside would be styled anew with each frame.
+    if (fit !== fitNow) scaled.layer.style.transform = `translate(-50%, -50%) scale(${fit})`;
     fitNow = fit;
   }
 
@@ -114,11 +117,12 @@ export function createFrame(ports: FramePorts) {
     const width = of === 'idle' || !layer ? AT_REST.width : even(layer.offsetWidth);
     const height = HEIGHTS[of] || even(layer?.offsetHeight ?? 0) || AT_REST.height;
     spring.aim({ width, height, corner: cornerFor(of, height) });
-    full = unfolds || !layer ? { width: 1, height: 1 } : { width: Math.max(1, layer.offsetWidth), height };
+    scaled = unfolds || !layer ? null : { layer, width: Math.max(1, layer.offsetWidth), height };
+    fitNow = '';
     const { at } = spring;
     sizeTo(Math.max(width, at.width) * 1.04 + 4, Math.max(height, at.height) * 1.06 + 2);
     apply();
-    ports.wake();
+    ports.moves();
   }
 
   function jump(): void {

@@ -28,7 +28,7 @@ const frame = createFrame({
     if (state === 'listen') loop.startTimer();
   },
   entered,
-  wake: () => loop.wake(),
+  moves: () => loop.hurry(),
   isAgentListening: () => agent.isListening(),
   isCallQuiet: () => subtitles.isQuiet(),
 });

@@ -10,6 +10,7 @@ const FRAME_MS = 1000 / 60 - 2;
 /** For what moves slowly: a call's ribbon, a time running out. */
 const SLOW_FRAME_MS = 1000 / 30;
 const STILL = 0.002;
+const LIGHT_STEPS = 32;
 
 /** How loud the call is, as it was told and as it is drawn. */
 export interface CallLevel {
@@ -37,6 +38,7 @@ export function createLoop(ports: LoopPorts) {
   const { frame, callLevel } = ports;
   const timer = byId('timer');
   const surfaces = { listen: canvas('rib'), write: canvas('wr'), sub: canvas('sr'), card: canvas('cr') };
+  const lights = [byId('halo'), byId('bed')];
   const voice = createVoice();
   let micLvl = 0;
   let lvS = 0;
@@ -45,7 +47,6 @@ export function createLoop(ports: LoopPorts) {
   let prev = performance.now();
   let looping = false;
   let waiting = 0;
-  let asked = 0;
   let lastLv = '';
   let drawnFor: { state: PillState; sentAt: number } | null = null;
 
@@ -110,7 +111,7 @@ export function createLoop(ports: LoopPorts) {
   function loop(now: number): void {
     // A fast screen gets every second or fourth of its pictures.
     if (now - prev < FRAME_MS && !drawnFor) {
-      asked = requestAnimationFrame(loop);
+      requestAnimationFrame(loop);
       return;
     }
     const seconds = within((now - prev) / 1000 / 0.05) * 0.05;
@@ -132,8 +133,9 @@ export function createLoop(ports: LoopPorts) {
     }
     const isCounting = ports.countDown(now);
     frame.reportSettled();
-    const lv = lvS.toFixed(3);
-    if (lv !== lastLv) frame.pill.style.setProperty('--lv', lv);
+    // Steps too small to see: each one paints the light round the whole pill anew.
+    const lv = (Math.round(lvS * LIGHT_STEPS) / LIGHT_STEPS).toFixed(3);
+    if (lv !== lastLv) for (const light of lights) light.style.setProperty('--lv', lv);
     lastLv = lv;
     askAgain(pace(isCounting));
   }
@@ -143,25 +145,30 @@ export function createLoop(ports: LoopPorts) {
     if (ms === null) return;
     const ask = () => {
       waiting = 0;
-      asked = requestAnimationFrame(loop);
+      requestAnimationFrame(loop);
     };
     if (ms === FRAME_MS) ask();
     else waiting = window.setTimeout(ask, Math.max(1, prev + ms - performance.now()));
   }
 
+  /** Starts the frames again. */
+  function wake(): void {
+    if (looping) return;
+    looping = true;
+    prev = performance.now() - SLOW_FRAME_MS / 2;
+    frame.spring.rouse(prev);
+    requestAnimationFrame(loop);
+  }
+
   return {
-    /** Starts the frames again, or the next one at once. */
-    wake(): void {
-      if (looping && !waiting) return;
+    wake,
+    /** The capsule moves: no waiting for the next slow frame. */
+    hurry(): void {
+      wake();
+      if (!waiting) return;
       clearTimeout(waiting);
       waiting = 0;
-      if (!looping) {
-        prev = performance.now() - FRAME_MS;
-        frame.spring.rouse(prev);
-      }
-      looping = true;
-      cancelAnimationFrame(asked);
-      asked = requestAnimationFrame(loop);
+      requestAnimationFrame(loop);
     },
 
     /** The still picture beside the key and in the menu. */

@@ -76,7 +76,9 @@ export function surfaceOf(canvas: HTMLCanvasElement): Surface | null {
   return { context, width, height };
 }
 
-const envelope = (place: number) => Math.max(0, Math.sin(Math.PI * place)) ** 0.72;
+/** From one end of the ribbon to the other. */
+const PLACES = Array.from({ length: POINTS + 1 }, (_, index) => index / POINTS);
+const ENVELOPE = PLACES.map((place) => Math.max(0, Math.sin(Math.PI * place)) ** 0.72);
 
 /** A slow ripple that keeps the band alive in silence. */
 function ripple(place: number, time: number): number {
@@ -93,22 +95,25 @@ export function paintRibbon({ context, width, height }: Surface, voice: Voice, c
   const colours = document.documentElement.dataset.theme === 'light' ? LIGHT : DARK;
   const [cx, cy] = [width / 2, height / 2];
 
+  // The same for every outline of this picture.
+  const heard = PLACES.map((place) => voice.at(place, drift));
+
   function trace(outline: Outline): void {
     const { time } = outline;
-    const offset = (place: number, isTop: boolean) => {
-      const swell = 1 - 0.6 * outline.detail + 1.3 * outline.detail * voice.at(place, drift);
-      return outline.full * envelope(place) * body * swell * ripple(isTop ? place : place + 0.37, time);
-    };
     context.beginPath();
     let [lastX, lastY] = [cx - outline.half, cy];
     context.moveTo(lastX, lastY);
-    for (let index = 1; index < 2 * (POINTS + 1); index++) {
-      const isTop = index <= POINTS;
-      const place = (isTop ? index : 2 * POINTS + 1 - index) / POINTS;
+    for (let step = 1; step < 2 * (POINTS + 1); step++) {
+      const isTop = step <= POINTS;
+      const index = isTop ? step : 2 * POINTS + 1 - step;
+      const place = index / POINTS;
+      const swell = 1 - 0.6 * outline.detail + 1.3 * outline.detail * (heard[index] ?? 0);
+      const offset = outline.full * (ENVELOPE[index] ?? 0) * body * swell * ripple(isTop ? place : place + 0.37, time);
       const x = cx - outline.half + 2 * outline.half * place;
-      const y = cy + (isTop ? -1 : 1) * offset(place, isTop);
+      const y = isTop ? cy - offset : cy + offset;
       context.quadraticCurveTo(lastX, lastY, (lastX + x) / 2, (lastY + y) / 2);
-      [lastX, lastY] = [x, y];
+      lastX = x;
+      lastY = y;
     }
     context.closePath();
   }

@@ -27,7 +27,8 @@ export function createVoice() {
       const age = Math.abs(place - 0.5) * 2 * ACROSS - drift;
       if (age <= 0) return samples[0] ?? 0;
       const index = Math.min(SAMPLES - 2, Math.floor(age));
-      const [newer = 0, older = 0] = samples.slice(index, index + 2);
+      const newer = samples[index] ?? 0;
+      const older = samples[index + 1] ?? 0;
       return newer + ((older - newer) * (1 - Math.cos((age - index) * Math.PI))) / 2;
     },
   };
