@@ -6,6 +6,7 @@ import { murvoGuessUiLanguage } from '../kit/i18n';
 import { createAccount } from './account';
 import { createAccountData } from './account-data';
 import { createActivity } from './activity';
+import { playFile, sayText, wireAgentSpeech } from './agent-speech';
 import { CHOICE_SETTINGS, createChoices, languageChoices } from './choices';
 import { createDictionary } from './dictionary';
 import { createEnvironment } from './environment';
@@ -170,6 +171,15 @@ export function createEngine(api: MurvoBridge, page: Document) {
       restoreLastResult: home.restoreLastResult,
       syncMaximised: (yes) => page.body.classList.toggle('is-maximised', yes),
       syncFullScreen: (yes) => page.body.classList.toggle('is-fullscreen', yes),
+    });
+    wireAgentSpeech({
+      api,
+      playFile,
+      sayText,
+      handleDictationResult(answer) {
+        const standing = recording.isDictating() ? 'covered' : 'current';
+        home.handleDictationResult(answer, { voice: null, startedInWindow: false, standing });
+      },
     });
     functions.startWaveLoop();
     setTimeout(recording.warmUp, WARM_UP_MS);
