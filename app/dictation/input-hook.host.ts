@@ -3,6 +3,7 @@ import { reasonOf } from '../core/errors';
 import { debugKeys, triggerKeys } from '../core/trigger-keys';
 import { loadX11 } from '../platform/x11-library';
 import type { HookMessage } from './input-hook';
+import { listenToDevices } from './input-hook-devices';
 
 /**
  * Sees every key of the session, in a process of its own: the native hook ends whatever process it runs in when the
@@ -22,6 +23,11 @@ function requireDisplay(): void {
 }
 
 function listen(): void {
+  if (process.platform === 'linux' && process.argv[2] === 'wayland') listenToDevices(tell);
+  else listenToDesktop();
+}
+
+function listenToDesktop(): void {
   if (process.platform === 'linux') requireDisplay();
   const { uIOhook, UiohookKey }: typeof import('uiohook-napi') = createRequire(import.meta.url)('uiohook-napi');
   const keys = triggerKeys(UiohookKey);

@@ -15,6 +15,8 @@ export type HookMessage = HookInput | { listening: true } | { failed: string } |
 export interface InputHookPorts {
   /** What its process runs. */
   script: string;
+  /** "x11", "wayland" ... */
+  session(): string;
   /** A Control key or a side button. */
   heard(input: HookInput): void;
   /** It had been listening, and no longer does. */
@@ -46,7 +48,10 @@ export function createInputHook(ports: InputHookPorts) {
 
   const launch = () =>
     new Promise<string | null>((resolve) => {
-      const made = fork(ports.script, { execArgv: [], stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
+      const made = fork(ports.script, [ports.session()], {
+        execArgv: [],
+        stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+      });
       const end = (reason: string) => {
         if (current?.process !== made) return;
         clearTimeout(late);

@@ -24,7 +24,13 @@ const MOST_TICKS_LEFT_OUT = 11;
 /** Keeps the global key and mouse hook listening while it is wanted and the system allows it. */
 export function createKeyListener(ports: KeyListenerPorts) {
   const { logger, platform } = ports;
-  const hook = createInputHook({ script: ports.script, heard: ports.heard, ended, log: logger.info });
+  const hook = createInputHook({
+    script: ports.script,
+    session: platform.sessionType,
+    heard: ports.heard,
+    ended,
+    log: logger.info,
+  });
   let attempt: Promise<boolean> | null = null;
   let startedAt = 0;
   let lastFailure = '';
