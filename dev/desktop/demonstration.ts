@@ -1,16 +1,28 @@
 import path from 'node:path';
 import { createService } from '../service/service';
 import { createDesktop, type Desktop } from './desktop';
+import { LEFT_CONTROL, RIGHT_CONTROL } from './input';
 import type { Murvo } from './murvo';
+import { until } from './until';
 
+/** A person says "go forward ten meters". */
+const SPEECH = '/usr/share/pocketsphinx/test/data/goforward.raw';
 const pictures = path.resolve('.cache/demonstration');
+const picture = (name: string) => path.join(pictures, `${name}.png`);
 
-async function signIn(murvo: Murvo): Promise<void> {
-  await murvo.main.until('murvo.getState().then(({ reachable }) => reachable)');
-  const answer = await murvo.main.evaluate('murvo.signup("guest@example.org", "a password of its own")');
-  await murvo.main.until('murvo.getState().then(({ state }) => state === "main")').catch(() => {
-    throw new Error(`Signing in failed: ${JSON.stringify(answer)}`);
-  });
+/** Holds both Control keys in front of an editor, speaks, and gives the text that then stands there. */
+async function dictate(desktop: Desktop, murvo: Murvo): Promise<string> {
+  const { input, sound } = desktop;
+  const editor = await desktop.openEditor();
+  await editor.focus();
+  await input.hold(LEFT_CONTROL, RIGHT_CONTROL);
+  await murvo.waitForLog('microphone live');
+  await sound.speak(SPEECH);
+  desktop.savePicture(picture('pill'), { x: 480, y: 760, width: 640, height: 240 });
+  await input.release(LEFT_CONTROL, RIGHT_CONTROL);
+  const text = await until('the text in the editor', editor.text, { within: 30_000 });
+  desktop.savePicture(picture('editor'), await input.windowArea(editor.window));
+  return text;
 }
 
 async function show(desktop: Desktop): Promise<void> {
@@ -19,11 +31,12 @@ async function show(desktop: Desktop): Promise<void> {
   const murvo = desktop.createMurvo({ settings: { apiBaseUrl: service.url, welcomed: true, uiLanguage: 'en' } });
   try {
     await murvo.start();
-    await signIn(murvo);
-    console.log('Murvo is open and signed in.');
+    await murvo.signUp();
     const window = await desktop.input.findWindow('name', '^Murvo$');
-    desktop.savePicture(path.join(pictures, 'window.png'), await desktop.input.windowArea(window));
-    console.log(`Pictures: ${pictures}`);
+    desktop.savePicture(picture('window'), await desktop.input.windowArea(window));
+    console.log('Murvo is open and signed in. Now a recorded voice dictates into a text editor.');
+    console.log(`The editor holds: ${await dictate(desktop, murvo)}`);
+    console.log(`Pictures of window, pill and editor: ${pictures}`);
     await murvo.quit();
   } catch (failure) {
     desktop.keepTraces(pictures);

@@ -23,6 +23,8 @@ export interface Murvo {
   readonly pill: Page;
   /** Starts it and waits until its window's page stands. */
   start(...parameters: string[]): Promise<void>;
+  /** Makes an account and waits until the program is ready to dictate. */
+  signUp(email?: string, password?: string): Promise<void>;
   /** Starts a second copy and gives its exit code. */
   startAgain(...parameters: string[]): Promise<number | string>;
   /** Asks it to quit, as the end of a login session does, and gives its exit code. */
@@ -124,6 +126,15 @@ export function createMurvo(
         { within: 20_000 },
       );
       if (over !== undefined) throw new Error(`Murvo ended at once (${over}):\n${lastLines(program.log)}`);
+    },
+
+    async signUp(email = 'ada@example.org', password = 'correct horse') {
+      await main.until('murvo.getState().then(({ reachable }) => reachable)');
+      const answer = await main.evaluate(`murvo.signup(${JSON.stringify(email)}, ${JSON.stringify(password)})`);
+      await main.until('murvo.getState().then(({ state }) => state === "main")').catch(() => {
+        throw new Error(`signing up failed: ${JSON.stringify(answer)}`);
+      });
+      await main.until('murvo.getEnvironment().then(({ globalKeysActive }) => globalKeysActive)');
     },
 
     startAgain: async (...parameters) => (await launch(parameters)).ended,

@@ -35,7 +35,9 @@ const RECOGNISERS = [
   },
 ];
 
-const DECODER = 'ffmpeg -v error -nostats -progress pipe:2 -i pipe:0 -f s16le -ac 1 -ar 16000 -flush_packets 1 pipe:1';
+// The window's microphone is louder than the recogniser likes: quieter, it takes fewer words for others.
+const DECODER =
+  'ffmpeg -v error -nostats -progress pipe:2 -i pipe:0 -af volume=0.4 -f s16le -ac 1 -ar 16000 -flush_packets 1 pipe:1';
 /** Ten minutes of speech take about two to be heard, more on a busy computer. */
 const PATIENCE_MS = 10 * 60_000;
 
