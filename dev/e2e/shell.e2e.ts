@@ -1,5 +1,8 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import type { Duplex } from 'node:stream';
 import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Shell, ShellWindow, WindowEvents, WindowOptions } from '../../app/shell/contract';
@@ -243,6 +246,14 @@ describe('a death', () => {
     expect(await run(pill, `return port.invoke('echo', 5)`)).toBe(5);
     await desktop.input.press('ctrl', 'F7');
     await until('the shortcut', () => pressed.mock.calls.length === 1);
+  });
+
+  it('of the program takes the host along, even while that one is starting', async () => {
+    const settings = { pages: program, data: process.env.XDG_CONFIG_HOME, schemes: [] };
+    const stdio = ['ignore', 'ignore', 'ignore', 'pipe'] as const;
+    const host = spawn(path.join(program, 'shell-host'), [JSON.stringify(settings)], { stdio: [...stdio] });
+    (host.stdio[3] as Duplex).destroy();
+    expect(await once(host, 'exit')).toEqual([0, null]);
   });
 
   it('of a page is told, and a reload mends it', async () => {
