@@ -10,7 +10,7 @@ import { connectionPool, createApiRequest } from '../service/api-request';
 import { createAuthedCall } from '../service/replies';
 import { createWordsCalls } from '../service/words-calls';
 import { DEFAULT_SETTINGS, type Settings } from '../shared/settings';
-import type { Rectangle } from '../shell/contract';
+import type { MacShell, Rectangle } from '../shell/contract';
 import { createMainHandlers, type MainHandlerPorts } from '.';
 import { createAddDictionaryTerm } from './dictionary';
 
@@ -20,8 +20,14 @@ export const NOWHERE = 'http://127.0.0.1:1';
 
 export type Rig = Awaited<ReturnType<typeof startHandlers>>;
 
+interface Given extends Partial<MainHandlerPorts> {
+  /** On macOS. */
+  mac?: Partial<MacShell>;
+  downloads?: string;
+}
+
 /** The handlers over the small service; the desktop and the other modules are made up. */
-export async function startHandlers(given: Partial<MainHandlerPorts> = {}) {
+export async function startHandlers({ mac, downloads = '/nowhere', ...given }: Given = {}) {
   const service = await createService({ port: 0 });
   const settings: Settings = { ...DEFAULT_SETTINGS, apiBaseUrl: service.url };
   const world = {
@@ -103,7 +109,7 @@ export async function startHandlers(given: Partial<MainHandlerPorts> = {}) {
       quit: () => note('quit'),
       relaunch: () => note('relaunch'),
       exit: (code: number) => note(`exit ${code}`),
-      folders: { downloads: '/nowhere' },
+      folders: { downloads },
     },
     displays: { matching: () => ({ workArea: world.workArea }), pointer: () => ({ x: 0, y: 0 }) },
     clipboard: { write: (content: object) => note(`clipboard ${JSON.stringify(content)}`) },
@@ -115,6 +121,7 @@ export async function startHandlers(given: Partial<MainHandlerPorts> = {}) {
       },
     },
     desktop,
+    mac,
   } as unknown as MainHandlerPorts['shell'];
 
   const handlers = createMainHandlers({

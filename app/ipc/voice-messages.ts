@@ -1,9 +1,11 @@
 import { type Dispatcher, request } from 'undici';
 import { reasonOf } from '../core/errors';
+import type { Texts } from '../core/i18n';
 import type { Logger } from '../core/logger';
 import type { ClipboardCarrier } from '../insertion/clipboard';
 import { messageFromBody, parseJson, TIMED_OUT } from '../service/answers';
 import { joinUrl } from '../service/api-request';
+import { looksLikeNoNetwork } from '../service/replies';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import type { VoiceClip } from '../shared/voice';
 import type { Clipboard, Desktop, Picture, ShellWindow } from '../shell/contract';
@@ -12,6 +14,7 @@ import type { VoiceClips } from './voice-clips';
 
 export interface VoiceMessagePorts {
   logger: Pick<Logger, 'info' | 'warn'>;
+  t: Texts['t'];
   pool: Dispatcher;
   deviceIdentity: { current(): string | undefined };
   session: { token(): string | null; email(): string | null };
@@ -91,7 +94,7 @@ export function createVoiceMessages(ports: VoiceMessagePorts) {
     } catch (failure) {
       const message = reasonOf(failure);
       logger.warn(`${what} failed${message === TIMED_OUT ? ` (timeout ${limit / 1000}s)` : ''}: ${message}`);
-      return { ok: false, message };
+      return { ok: false, message: looksLikeNoNetwork(failure) ? ports.t('networkError') : message };
     }
   }
 
