@@ -14,7 +14,10 @@ export const joinBand: Join = (u2) => {
   function draw() {
     render(
       isOffline
-        ? html`<p class="off">${ic('globe', 'sm')}<b>${tr('Нет связи с Murvo')}</b><span>${comfort()}</span><i class="dot is-live"></i></p>`
+        ? html`
+          <p class="off" title=${comfort()}>
+            ${ic('globe', 'sm')}<b>${tr('Нет связи с Murvo')}</b><span>${comfort()}</span><i class="dot is-live"></i>
+          </p>`
         : nothing,
       u2.barPlace('band'),
     );

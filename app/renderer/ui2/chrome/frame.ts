@@ -126,14 +126,20 @@ export const joinFrame: Join<Given> = (u2) => {
   draw();
   const find = (selector: string) => root.querySelector(selector) as HTMLElement;
   const section = (name: Screen) => find(`[data-screen=${name}]`);
-  for (const name of SCREEN_NAMES) {
-    render(
-      html`<div class="page"><header class="head"><h1>${tr(ENTRIES[name].title)}</h1></header></div>`,
-      section(name),
-    );
+  /** A title keeps the place of a screen that draws nothing yet. */
+  const isVacant = (place: HTMLElement) => !place.hasChildNodes() || place.querySelector(':scope > .is-vacant');
+  function drawVacant() {
+    for (const name of SCREEN_NAMES) {
+      const title = html`<div class="page is-vacant"><header class="head"><h1>${tr(ENTRIES[name].title)}</h1></header></div>`;
+      if (isVacant(section(name))) render(title, section(name));
+    }
   }
+  drawVacant();
   u2.on('screen', draw);
-  u2.on('lang', draw);
+  u2.on('lang', () => {
+    draw();
+    drawVacant();
+  });
   u2.on('ob', (shown) => {
     root.hidden = shown;
     obRoot.hidden = !shown;

@@ -99,9 +99,9 @@ export const joinUpdate: Join<'updateState' | 'openUpdate'> = (u2) => {
   }
 
   const banner = document.createElement('div');
-  banner.className = 'news-place';
-  u2.section('home').append(banner);
   function drawBanner() {
+    // The home hides it with what else makes room for typing and for a result.
+    if (!banner.isConnected) document.getElementById('home')?.append(banner);
     render(
       updateState.avail
         ? html`
