@@ -20,12 +20,21 @@ export interface ModelStatus {
   last?: { ms: number; seconds: number } | null;
 }
 
+export interface Hardware {
+  /** The processor's name. */
+  cpu?: string;
+  cores?: number;
+  ramGb?: number;
+  /** `unified`: the chip's own, which shares its memory. */
+  gpu?: { name: string; gb: number; unified?: boolean } | null;
+}
+
 /** The speech models on this computer. The fast one's fields stand at the top too. */
 export interface EarStatus extends ModelStatus {
   loaded: boolean;
   loadedTier: ModelTier | null;
   models: Record<ModelTier, ModelStatus>;
-  cpu?: { name?: string; gpu?: { name: string; gb: number; unified?: boolean } | null; [field: string]: unknown };
+  cpu?: Hardware;
 }
 
 export interface TranslatorStatus {

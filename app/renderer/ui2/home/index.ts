@@ -1,4 +1,7 @@
-import { joinPlainHome } from '../../plain/home';
+import { joinDims } from './dims';
+import { joinHome } from './home';
+import { joinLanguageSheet } from './lang-sheet';
+import { joinModels } from './models';
+import { joinWaits } from './waits';
 
-/** The modules of the home, in the order they join. */
-export const HOME = [joinPlainHome] as const;
+export const HOME = [joinDims, joinWaits, joinModels, joinLanguageSheet, joinHome] as const;

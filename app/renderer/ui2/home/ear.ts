@@ -1,0 +1,101 @@
+import type { MurvoBridge } from '../../../shared/channels';
+import type { EarStatus } from '../../../shared/models';
+import type { PublicSettings } from '../../../shared/settings';
+import { ask } from '../../kit/ask';
+
+/** The models that can hear on this computer, the smallest first. */
+export const TIERS = ['fast', 'exact', 'max'] as const;
+export type Tier = (typeof TIERS)[number];
+
+export const TIER_NAMES: Record<Tier, string> = { fast: 'Быстрая', exact: 'Точная', max: 'Максимальная' };
+
+export interface EarPorts {
+  api: Pick<MurvoBridge, 'localEarDownload' | 'localEarCancel'>;
+  settings(): Readonly<Partial<PublicSettings>>;
+  saveSettings(changed: Partial<PublicSettings>): void;
+  /** The status or the choice is another one. */
+  changed(): void;
+  tell(phrase: string, ...values: string[]): void;
+  complain(phrase: string): void;
+  gigabytes(tier: Tier): string;
+}
+
+export type Ear = ReturnType<typeof createEar>;
+
+/** Who turns the voice into words: this computer or the service. */
+export function createEar({ api, settings, saveSettings, changed, tell, complain, gigabytes }: EarPorts) {
+  let status: EarStatus | null = null;
+  /** Asked for and still on its way; it takes over when it is there. */
+  let wanted: Tier | null = null;
+
+  const earWant = () => settings().listenOn === 'local';
+  const earTier = () => TIERS.find((tier) => tier === settings().listenTier) ?? 'fast';
+  const modelOf = (tier: Tier) => status?.models[tier] ?? null;
+  const isInstalled = (tier: Tier) => modelOf(tier)?.installed === true;
+
+  function setStatus(next: EarStatus | null) {
+    if (!next) return;
+    status = next;
+    const arrived = wanted;
+    if (arrived && isInstalled(arrived)) {
+      wanted = null;
+      saveSettings({ listenTier: arrived });
+      // The cloud may have been chosen while it came down.
+      if (earWant()) tell('Слушает этот компьютер — «%1»', TIER_NAMES[arrived]);
+    }
+    changed();
+  }
+
+  async function download(tier: Tier) {
+    wanted = tier;
+    if (modelOf(tier)?.downloading) return;
+    const answer = await ask(() => api.localEarDownload(tier));
+    if (answer) return setStatus(answer);
+    if (wanted === tier) wanted = null;
+    complain('Не скачалась — ещё раз');
+  }
+
+  function listenHere() {
+    const tier = earTier();
+    const meanwhile = isInstalled(tier) ? undefined : TIERS.find(isInstalled);
+    saveSettings({ listenOn: 'local', ...(meanwhile && { listenTier: meanwhile }) });
+    if (isInstalled(tier)) return tell('Слушает этот компьютер');
+    tell('Скачиваю модель — потом будет слушать этот компьютер');
+    void download(tier);
+  }
+
+  async function cancel(tier: Tier) {
+    if (wanted === tier) wanted = null;
+    setStatus(await ask(() => api.localEarCancel(tier)));
+  }
+
+  function pickTier(tier: Tier) {
+    if (modelOf(tier)?.downloading) return void cancel(tier);
+    if (isInstalled(tier)) {
+      saveSettings({ listenTier: tier });
+      return tell('Слушает этот компьютер — «%1»', TIER_NAMES[tier]);
+    }
+    tell('Скачиваю «%1» — %2 ГБ', TIER_NAMES[tier], gigabytes(tier));
+    void download(tier);
+  }
+
+  return {
+    earSt: () => status,
+    earWant,
+    earTier,
+    earLocal: () => earWant() && isInstalled(earTier()),
+    modelOf,
+    isInstalled,
+    setStatus,
+
+    earPick(choice: 'local' | 'cloud' | Tier) {
+      if (choice === 'local') listenHere();
+      else if (choice !== 'cloud') pickTier(choice);
+      else {
+        saveSettings({ listenOn: 'cloud' });
+        tell('Слушает облако');
+      }
+      changed();
+    },
+  };
+}

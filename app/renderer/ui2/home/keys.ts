@@ -1,0 +1,53 @@
+import { ask } from '../../kit/ask';
+import type { U2 } from '../core';
+
+export interface KeysPorts {
+  typing(): boolean;
+  closeComposer(): void;
+  isPickerOpen(): boolean;
+  stepStrip(by: 1 | -1): void;
+}
+
+const FIELDS = 'input, textarea, select, [contenteditable]:not([contenteditable=false])';
+const CONTROLS = 'button, a, summary, [role=button]';
+const isIn = (target: EventTarget | null, selector: string) =>
+  target instanceof Element && target.closest(selector) !== null;
+
+/** Space speaks, Escape steps back, the arrows walk through the choices. */
+export function wireKeys(u2: U2, ports: KeysPorts): void {
+  const { api, engine, root } = u2;
+  /** Whoever walked to a button with the keyboard means that button; after a press of the mouse Space means the voice. */
+  let walked = false;
+  const pressed = () => {
+    walked = false;
+  };
+  document.addEventListener('pointerdown', pressed, true);
+
+  /** The picker, the last text and the sheets close themselves after this. */
+  function stepBack() {
+    if (engine.home.homeState() === 'listening') ask(() => api.requestAbort());
+    else if (ports.typing() && !ports.isPickerOpen() && !root.inert) ports.closeComposer();
+  }
+
+  function space(event: KeyboardEvent) {
+    const state = engine.home.homeState();
+    if (event.repeat || !['idle', 'listening'].includes(state)) return;
+    if (walked && isIn(event.target, CONTROLS)) return;
+    event.preventDefault();
+    ask(() => api.requestToggle());
+  }
+
+  // On the document: the window's own Escape comes after it.
+  document.addEventListener('keydown', (event) => {
+    if (event.key === 'Tab') walked = true;
+    if (!u2.isActive() || event.defaultPrevented || event.isComposing) return;
+    if (event.key === 'Escape') return stepBack();
+    if (u2.screen() !== 'home' || root.inert || isIn(event.target, FIELDS)) return;
+    if (event.ctrlKey || event.altKey || event.metaKey) return;
+    if (event.key === ' ') return space(event);
+    const by = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0;
+    if (!by || engine.home.homeState() !== 'idle') return;
+    event.preventDefault();
+    ports.stepStrip(by);
+  });
+}

@@ -1,0 +1,49 @@
+import type { HistoryEntry } from '../../../shared/journal';
+import type { ResultRecord } from '../../engine/home';
+import { hid } from '../core/apps';
+import { langsOf } from '../core/languages';
+
+export interface LastItem {
+  /** The journal's id; empty when there is none. */
+  id: string;
+  text: string;
+  from: string;
+  to: string;
+  /** ISO 8601; empty when that is not known. */
+  when: string;
+}
+
+/** What the window knows of the last text, and when it learned each of them. */
+export interface LastSources {
+  entry: HistoryEntry | undefined;
+  entryAt: number;
+  record: ResultRecord | null;
+  /** The engine's last text; also one that was sent after an outage. */
+  text: string;
+  textAt: number;
+}
+
+/** The newest dictation with its newest text. The journal's list is read seldom, and edited by hand. */
+export function lastItem({ entry, entryAt, record, text, textAt }: LastSources): LastItem | null {
+  const listed = entry && {
+    id: entry.id,
+    text: entry.final_text || entry.raw_text || '',
+    ...langsOf(entry),
+    when: entry.created_at,
+  };
+  if (listed && (entryAt > textAt || !text)) return listed;
+  if (!text) return null;
+  if (record?.styled !== text) return listed?.text === text ? listed : { id: '', text, from: '', to: '', when: '' };
+  if (listed && record.id && hid(record.id) === hid(listed.id)) return { ...listed, text };
+  const { id, from, to } = record;
+  return { id, text, from, to, when: new Date(textAt).toISOString() };
+}
+
+/** "09:05", or with its day when that is not today. */
+export function whenLabel(when: string, language: string, now = new Date()): string {
+  const time = new Date(when);
+  if (!when || Number.isNaN(time.getTime())) return '';
+  const clock = [time.getHours(), time.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+  if (time.toDateString() === now.toDateString()) return clock;
+  return `${time.toLocaleDateString(language, { day: 'numeric', month: 'short' })}, ${clock}`;
+}

@@ -1,0 +1,44 @@
+import { html } from 'lit-html';
+import { ask } from '../../kit/ask';
+import type { U2 } from '../core';
+
+const TICK_MS = 250;
+
+/** "0:07", "12:00" */
+export const clockLabel = (ms: number) =>
+  `${Math.floor(ms / 60_000)}:${String(Math.floor(ms / 1000) % 60).padStart(2, '0')}`;
+
+/** What stands round the ribbon while somebody speaks. */
+export function createLiveBox(u2: U2, redraw: () => void) {
+  const { api, ic, tr } = u2;
+  let startedAt = 0;
+  let clock = '';
+  let timer: ReturnType<typeof setInterval> | undefined;
+
+  function tick() {
+    const next = clockLabel(performance.now() - startedAt);
+    if (next === clock) return;
+    clock = next;
+    redraw();
+  }
+
+  return {
+    begin() {
+      clearInterval(timer);
+      startedAt = performance.now();
+      clock = clockLabel(0);
+      timer = setInterval(tick, TICK_MS);
+    },
+    end: () => clearInterval(timer),
+
+    view: () => html`
+      <div class="live">
+        <span class="clock">${clock}</span>
+        <span class="lab"><i class="dot is-live"></i>${tr(u2.earLocal() ? 'СЛУШАЮ · ЭТОТ КОМПЬЮТЕР' : 'СЛУШАЮ · ОБЛАКО')}</span>
+      </div>
+      <div class="live-acts">
+        <button class="act" @click=${() => ask(() => api.requestAbort())}><i>${ic('x', 'lg')}</i>${tr('Отмена')}</button>
+        <button class="act is-main" @click=${() => ask(() => api.requestToggle())}><i>${ic('check', 'lg')}</i>${tr('Готово')}</button>
+      </div>`,
+  };
+}

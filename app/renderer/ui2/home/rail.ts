@@ -1,0 +1,65 @@
+import { html, nothing, svg } from 'lit-html';
+import { ask } from '../../kit/ask';
+import type { U2 } from '../core';
+import type { IconName } from '../core/icons';
+import type { createPickers, PickerKey } from './pickers';
+
+const CIRCLE = 182.2;
+const USUAL_GOAL = 5;
+
+export interface RailPorts {
+  redraw(): void;
+  pickers: Pick<ReturnType<typeof createPickers>, 'press' | 'isOpen'>;
+}
+
+/** The tools at the home's edge: three choices, the words and the voice. */
+export function createRail(u2: U2, { redraw, pickers }: RailPorts) {
+  const { api, engine, ic, tr } = u2;
+  let questions = { today: 0, goal: USUAL_GOAL };
+
+  /** The day's questions about the person's style. */
+  async function syncVoiceRing() {
+    const { goal, today } = (await ask(() => api.traitsDaily())) ?? {};
+    const asked = Number.isFinite(goal) ? Number(goal) : USUAL_GOAL;
+    questions = { goal: asked, today: Number.isFinite(today) ? Math.min(Number(today), asked) : 0 };
+    redraw();
+  }
+
+  const fly = (title: string, value: string) => html`<span class="fly"><small>${tr(title)}</small>${value}</span>`;
+
+  const choice = (key: PickerKey, icon: IconName, title: string) => {
+    const isSet = key !== 'model' && u2.dimSet(key);
+    return html`
+      <button class="tool ${isSet ? 'is-set' : ''} ${pickers.isOpen(key) ? 'is-open' : ''}" aria-label=${tr(title)}
+        aria-haspopup="menu" aria-expanded=${pickers.isOpen(key)} @click=${pickers.press(key)}>
+        ${ic(icon)}${fly(title, key === 'model' ? u2.famName() : u2.dimLabel(key))}
+      </button>`;
+  };
+
+  function ring() {
+    const { today, goal } = questions;
+    const arc = goal > 0 ? (today / goal) * CIRCLE : 0;
+    return html`
+      <button class="tool ring" aria-label=${tr('Голос')} @click=${() => u2.show('voice')}>
+        <svg viewBox="0 0 64 64" aria-hidden="true">
+          <circle cx="32" cy="32" r="29" />
+          ${arc > 0 ? svg`<circle class="arc" cx="32" cy="32" r="29" stroke-dasharray="${arc.toFixed(1)} ${CIRCLE}" />` : nothing}
+        </svg>
+        ${ic('person')}${fly('Голос', tr('%1 из %2 вопросов', today, goal))}
+      </button>`;
+  }
+
+  return {
+    syncVoiceRing,
+    view: () => html`
+      <div class="rail">
+        ${choice('tone', 'tone', 'Тон')}
+        ${choice('role', 'role', 'Роль')}
+        ${choice('model', 'chip', 'Модель')}
+        <button class="tool" aria-label=${tr('Словарь')} @click=${() => u2.show('words')}>
+          ${ic('book')}${fly('Словарь', tr('%1 слов', engine.dictionary.dictionaryTerms().length))}
+        </button>
+        ${ring()}
+      </div>`,
+  };
+}

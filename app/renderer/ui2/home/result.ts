@@ -1,0 +1,251 @@
+import { html, nothing } from 'lit-html';
+import type { ResultRecord } from '../../engine/home';
+import { ask } from '../../kit/ask';
+import type { U2 } from '../core';
+import type { IconName } from '../core/icons';
+import { deedsOf, secondsSaved } from './did';
+import type { createPickers, PickerKey } from './pickers';
+
+/** Each says on itself that it has done its job. */
+type Act = 'copy' | 'notes';
+
+const CELLS: readonly { key: PickerKey; icon: IconName; title: string }[] = [
+  { key: 'who', icon: 'people', title: 'Кому' },
+  { key: 'tone', icon: 'tone', title: 'Тон' },
+  { key: 'role', icon: 'role', title: 'Роль' },
+  { key: 'model', icon: 'chip', title: 'Модель' },
+];
+
+export interface ResultPorts {
+  home: HTMLElement;
+  redraw(): void;
+  pickers: Pick<ReturnType<typeof createPickers>, 'press' | 'isOpen'>;
+  insert(anchor: HTMLElement, text: string): void;
+  speak(text: string, record: ResultRecord): void;
+}
+
+/** The written text, and all that can be done with it without saying it again. */
+export function createResultCard(u2: U2, ports: ResultPorts) {
+  const { api, engine, fmtS, ic, tr } = u2;
+  const { home, redraw, pickers } = ports;
+  /** As it was written or saved last: whatever differs was typed by the person. */
+  let baseText = '';
+  let saidOpen = false;
+  let saving = false;
+  let rewriter = '';
+  let rewritten: { by: string; ms: number } | null = null;
+  const done = new Set<Act>();
+
+  const record = () => engine.home.resultData();
+  const box = () => home.querySelector<HTMLElement>('.final');
+  const currentText = () => box()?.textContent?.trim() ?? '';
+  const isEdited = () => currentText() !== '' && currentText() !== baseText.trim();
+
+  function put(text: string) {
+    const final = box();
+    if (!final) return;
+    final.textContent = text;
+    const calm = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    const sweep = calm ? {} : { clipPath: ['inset(-8px -8px 100%)', 'inset(-8px)'] };
+    final.animate({ opacity: [0.2, 1], ...sweep }, { duration: 420, easing: 'cubic-bezier(0.2, 0.8, 0.25, 1)' });
+  }
+
+  function fill() {
+    const shown = record();
+    if (!shown) return;
+    baseText = shown.styled;
+    saidOpen = false;
+    rewritten = null;
+    done.clear();
+    put(shown.styled);
+    redraw();
+  }
+
+  async function rewriteLast() {
+    if (!record()?.raw.trim() || engine.result.restyleBusy()) return;
+    const typed = isEdited() ? currentText() : '';
+    const by = u2.famName();
+    const startedAt = performance.now();
+    rewriter = by;
+    redraw();
+    const outcome = await engine.result.restyleResult();
+    rewriter = '';
+    if (outcome === 'written') {
+      rewritten = { by, ms: performance.now() - startedAt };
+      if (typed) offerBack(typed, record()?.number);
+    }
+    redraw();
+  }
+
+  /** The new text stands where the person had written something themselves. */
+  function offerBack(typed: string, number: number | undefined) {
+    const run = () => {
+      if (record()?.number !== number) return;
+      put(typed);
+      redraw();
+    };
+    u2.toast(tr('тот же текст, переписан заново'), { label: engine.language.text('agentUndo'), run });
+  }
+
+  async function saveCorrection() {
+    const sent = currentText();
+    const { number } = record() ?? {};
+    saving = true;
+    redraw();
+    const answer = await engine.result.saveCorrection(sent);
+    saving = false;
+    if (answer.ok) {
+      if (record()?.number === number && record()?.styled === sent) baseText = sent;
+      u2.toast(tr('Запомнил — так и буду писать'));
+    } else u2.toast(answer.message || tr('Не получилось — попробуйте ещё раз'));
+    redraw();
+  }
+
+  async function act(what: Act, doIt: (text: string) => Promise<boolean>, complaint: string) {
+    const text = currentText();
+    if (!text) return;
+    const number = record()?.number;
+    if (!(await doIt(text))) return u2.toast(tr(complaint), null, 'err');
+    if (record()?.number === number) done.add(what);
+    redraw();
+  }
+
+  const copy = () => act('copy', u2.copyText, 'Не удалось скопировать');
+
+  function keep() {
+    if (done.has('notes')) return u2.show('notes');
+    const id = record()?.id || undefined;
+    const create = async (text: string) => (await ask(() => api.noteCreate(text, id)))?.ok === true;
+    return act('notes', create, 'Не получилось сохранить заметку');
+  }
+
+  function insert(event: Event) {
+    const text = currentText();
+    if (text && event.currentTarget instanceof HTMLElement) ports.insert(event.currentTarget, text);
+  }
+
+  function speak() {
+    const [text, shown] = [currentText(), record()];
+    if (text && shown) ports.speak(text, shown);
+  }
+
+  /** Typed and never saved: it stays the last text, wherever the person goes from here. */
+  function keepTyped() {
+    const shown = record();
+    if (shown && isEdited()) engine.home.changeResult(shown.number, { styled: currentText() });
+  }
+
+  function pair(shown: ResultRecord) {
+    const language = shown.language.toLowerCase();
+    return u2.langsOf({
+      // The service says "hy" of what it did not recognise, too.
+      source_lang: language === 'hy' ? 'auto' : language,
+      target_lang: u2.dimVal('lang'),
+      raw_text: shown.raw,
+      final_text: shown.styled,
+    });
+  }
+
+  function speed() {
+    const ear = engine.recording.lastEar();
+    if (u2.wait.wasSpoken() && ear?.ear === 'local' && ear.earMs) {
+      const writer = ear.writerMs ? ` · ${tr('перевод/стиль %1', fmtS(ear.writerMs))}` : '';
+      return html`${ic('bolt', 'sm')}${fmtS(ear.earMs)} · ${tr('этот компьютер')}${writer}`;
+    }
+    return u2.wait.ms() > 0 ? html`${ic('cloud', 'sm')}${fmtS(u2.wait.ms())} · ${tr('облако')}` : nothing;
+  }
+
+  const didView = (shown: ResultRecord) => html`
+    <div class="did">
+      <span class="cap">${tr('ЧТО СДЕЛАЛ MURVO')}</span>
+      <span class="save"><b>≈ ${secondsSaved(shown.styled)} ${tr('с')}</b> ${tr('сэкономлено')}</span>
+      ${deedsOf(shown, u2.dimSet('lang')).map(
+        ({ icon, phrase, values }) => html`<span>${ic(icon, 'sm')}${tr(phrase, ...values)}</span>`,
+      )}
+    </div>`;
+
+  function saidView(shown: ResultRecord, from: string) {
+    if (!shown.raw.trim()) return nothing;
+    const label = tr(shown.id ? 'ВЫ СКАЗАЛИ' : 'ВЫ НАПИСАЛИ');
+    const toggle = () => {
+      saidOpen = !saidOpen;
+      redraw();
+    };
+    return html`
+      <button class="said ${saidOpen ? 'is-open' : ''}" aria-expanded=${saidOpen} @click=${toggle}>
+        <span class="cap">${label}${from && from !== 'AUTO' ? ` · ${from}` : ''}</span><span class="raw">${shown.raw}</span>
+      </button>`;
+  }
+
+  function hint() {
+    if (rewriter) return html`${ic('cloud', 'sm')} ${tr('Тот же текст — другой автор')}`;
+    if (!rewritten) return tr('Переписать, не говоря заново');
+    return html`${ic('sparkle', 'sm')} <b>${rewritten.by}</b> · ${fmtS(rewritten.ms)}
+      <span class="pale">— ${tr('тот же текст, переписан заново')}</span>`;
+  }
+
+  const learnButton = (shown: ResultRecord) =>
+    shown.id && isEdited() && !rewriter
+      ? html`<button id="u2-res-learn" class="btn is-sm" ?disabled=${saving} @click=${saveCorrection}>
+          ${ic('sparkle', 'sm')}${tr('Запомнить правку — Murvo научится')}</button>`
+      : nothing;
+
+  const cell = ({ key, icon, title }: (typeof CELLS)[number]) => html`
+    <button class="cell ${u2.dimSet(key) && key !== 'model' ? 'is-set' : ''} ${pickers.isOpen(key) ? 'is-open' : ''}"
+      data-key=${key} aria-haspopup="menu" aria-expanded=${pickers.isOpen(key)} @click=${pickers.press(key)}>
+      ${ic(icon, key === 'model' && rewriter ? 'is-busy' : '')}
+      <span><small>${tr(title)}</small><b>${key === 'model' ? u2.famName() : u2.dimLabel(key)}</b></span>
+    </button>`;
+
+  const roundButton = (id: string, icon: IconName, title: string, press: (event: Event) => unknown) => html`
+    <button id=${id} class="round is-fill rb42" data-tip=${title} aria-label=${title} @click=${press}>${ic(icon)}</button>`;
+
+  const bar = () => html`
+    <div class="rbar">
+      <button id="u2-res-copy" class="btn is-lg is-main ${done.has('copy') ? 'is-done' : ''}" @click=${copy}>
+        ${ic('copy')}${tr(done.has('copy') ? 'Скопировано' : 'Копировать')}
+      </button>
+      ${roundButton('u2-res-insert', 'enter', tr('Вставить'), insert)}
+      ${roundButton('u2-res-voice', 'speaker', tr('Голосовое'), speak)}
+      ${
+        done.has('notes')
+          ? html`<button id="u2-res-notes" class="btn is-lg is-done" @click=${keep}>${tr('В заметках')}</button>`
+          : roundButton('u2-res-notes', 'notes', tr('В заметки'), keep)
+      }
+      <span class="grow"></span>
+      <button id="u2-res-done" class="btn is-lg" @click=${() => engine.setHomeState('idle')}>${tr('Готово')}</button>
+    </div>`;
+
+  function view() {
+    const shown = record();
+    const { from, to } = shown ? pair(shown) : { from: '', to: '' };
+    return html`
+      <div class="res">
+        <div class="rcard">
+          <div class="rhead">
+            <canvas class="rb56"></canvas>
+            <span class="cap">${tr('НАПИСАНО')} · ${from === to ? from : `${from} → ${to}`}</span>
+            <span class="grow"></span>
+            <span class="tag num">${shown ? speed() : nothing}</span>
+          </div>
+          <div class="rtext ${rewriter ? 'is-rewriting' : ''}">
+            <div class="final" contenteditable="plaintext-only" spellcheck="false" role="textbox" aria-multiline="true"
+              aria-label=${tr('Текст')} @input=${redraw}></div>
+            ${shown ? saidView(shown, from) : nothing}
+            ${
+              rewriter
+                ? html`<div class="again-by" role="status"><p>${tr('Переписываю через %1…', rewriter)}</p>
+                    <div class="shim"></div><div class="shim"></div><div class="shim w56"></div></div>`
+                : nothing
+            }
+          </div>
+          ${shown ? didView(shown) : nothing}
+          <p class="again"><span class="grow">${hint()}</span>${shown ? learnButton(shown) : nothing}</p>
+          <div class="cells">${CELLS.map(cell)}</div>
+          ${bar()}
+        </div>
+      </div>`;
+  }
+
+  return { view, fill, rewriteLast, keepTyped, clearDone: () => done.clear() };
+}
