@@ -201,7 +201,7 @@ function start(): void {
     readClipboardText,
     writeOwnClipboard: (text) => clips.writeOwnClipboard(text),
     settings: current,
-    heldRecording: () => dictation.recording.heldRecording(),
+    heldRecording: () => triggers.halfHeld() ?? dictation.recording.heldRecording(),
   });
   // Past the carrier, an insertion would give an older clip back over it.
   const copy = (text: string) => clipboard.leave(text, shell.clipboard.writeText);

@@ -168,6 +168,21 @@ describe('both Control keys', () => {
     expect(state.recording).toBe(false);
   });
 
+  it('hold back keys that would let go of the first of them', async () => {
+    const { triggers, down, up } = await setup();
+    const isOver = vi.fn();
+    expect(triggers.halfHeld()).toBeNull();
+    down('left');
+    void triggers.halfHeld()?.then(isOver);
+    await vi.advanceTimersByTimeAsync(590);
+    expect(isOver).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(50);
+    expect(isOver).toHaveBeenCalled();
+    down('left');
+    up('left');
+    expect(triggers.halfHeld()).toBeNull();
+  });
+
   it('do nothing with push-to-talk off', async () => {
     const { state, down } = await setup({ pushToTalk: false, globalShortcut: 'Mouse4' });
     down('left');

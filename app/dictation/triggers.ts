@@ -7,6 +7,7 @@ import {
   PTT_SIMULTANEITY_MS,
 } from '../core/constants';
 import type { Logger } from '../core/logger';
+import { pause } from '../core/pause';
 import type { SettingsKeeper } from '../core/settings';
 import type { PlatformAdapter } from '../platform/contract';
 import type { RequestHandlers } from '../shared/channels';
@@ -35,6 +36,7 @@ export interface TriggerPorts {
 export type Triggers = ReturnType<typeof createTriggers>;
 
 const LINES_PER_BUTTON = 5;
+const SETTLE_MS = 20;
 
 /** Everything outside the program's own windows that starts and ends a dictation. */
 export function createTriggers(ports: TriggerPorts) {
@@ -93,6 +95,13 @@ export function createTriggers(ports: TriggerPorts) {
   function controlUp(key: 'left' | 'right'): void {
     downAt[key] = null;
     release('ptt');
+  }
+
+  const mayStart = () =>
+    [downAt.left, downAt.right].some((at) => at !== null && Date.now() - at <= PTT_SIMULTANEITY_MS);
+
+  async function firstKeySettled(): Promise<void> {
+    while (mayStart()) await pause(SETTLE_MS);
   }
 
   /** Tells whether a mouse's side buttons reach the system at all: its own software may turn them into keys. */
@@ -177,6 +186,11 @@ export function createTriggers(ports: TriggerPorts) {
       downAt.right = null;
       recordingTrigger = null;
     },
+    /**
+     * The end of the moment in which one Control key is down and the other one may follow, or null. Keys sent just then
+     * would let go of the first, and the second would start nothing.
+     */
+    halfHeld: (): Promise<void> | null => (mayStart() ? firstKeySettled() : null),
     /** Push-to-talk was switched off: nothing will tell of the release. */
     endHeldRecording: () => release('ptt'),
 

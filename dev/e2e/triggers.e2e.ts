@@ -108,6 +108,23 @@ test('the key listener may die while a key is held, and dies with the program', 
   await until('the end of every process', () => murvo.processes().length === 0);
 });
 
+test('the program ends with its display', async ({ desktop, murvo }) => {
+  // Out of the way: the number of a display that has gone is the next one's.
+  const name = `:${5000 + (process.pid % 10_000)}`;
+  let isUp = false;
+  const display = desktop.session.start('second-display', 'Xvfb', [name, '-displayfd', '3', '-nolisten', 'tcp'], {
+    onTold: () => {
+      isUp = true;
+    },
+  });
+  await until('a second display', () => isUp);
+  murvo.environment.DISPLAY = name;
+  await murvo.start();
+  await environment(murvo, 'report.globalKeysActive');
+  display.child.kill('SIGKILL');
+  await until('the end of every process', () => murvo.processes().length === 0);
+});
+
 test('no typed letter is ever told, not even to the log of the keys', async ({ desktop, murvo }) => {
   murvo.environment.MURVO_DEBUG_KEYS = '1';
   await murvo.start();
