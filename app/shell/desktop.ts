@@ -44,6 +44,7 @@ export function createDialogs(host: Host): Dialogs {
   };
 }
 
+const OPENING_MS = 3000;
 const OPENED = new Set(['http:', 'https:', 'mailto:', 'x-apple.systempreferences:']);
 
 /** From this process: a program opened from the host would inherit the settings of the host's engine. */
@@ -53,6 +54,8 @@ function openWithDefault(target: string): Promise<boolean> {
     const child = spawn(program, [target], { stdio: 'ignore', detached: true });
     child.on('error', () => resolve(false));
     child.on('exit', (code) => resolve(code === 0));
+    // Some programs keep their starter waiting until they are closed again.
+    setTimeout(resolve, OPENING_MS, true).unref();
     child.unref();
   });
 }
