@@ -22,3 +22,4 @@ for (const [name, { push, read }] of Object.entries(mainPushes)) {
 }
 
 Object.defineProperty(globalThis, 'murvo', { value: Object.freeze(members as unknown as MurvoBridge) });
+if (port.argument('murvo-old-sheet')) Object.defineProperty(globalThis, 'MURVO_OLD_SHEET', { value: true });

@@ -1,11 +1,14 @@
 import type { MurvoBridge } from '../shared/channels';
 import { createEngine } from './engine/engine';
 import { reportUncaught } from './engine/report';
+import { mountSheet } from './engine/sheet';
 import { mountWindow } from './ui2';
 
 declare global {
   interface Window {
     readonly murvo?: MurvoBridge;
+    /** Shows the engine's older panels instead of the window. */
+    readonly MURVO_OLD_SHEET?: boolean;
   }
 }
 
@@ -22,5 +25,6 @@ marks.toggle('opaque', api.windowOpaque);
 
 const engine = createEngine(api, document);
 reportUncaught(window, engine.report);
-mountWindow(engine);
+if (window.MURVO_OLD_SHEET) mountSheet(engine);
+else mountWindow(engine);
 engine.boot();

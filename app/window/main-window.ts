@@ -68,7 +68,11 @@ export function createMainWindow(ports: MainWindowPorts) {
     ground: transparent ? '#00000000' : windowGround(ports.theme()),
     page: 'index.html',
     bridge: 'main',
-    arguments: [`--murvo-window=${transparent ? 'transparent' : 'opaque'}`, `--platform=${platform.id}`],
+    arguments: [
+      `--murvo-window=${transparent ? 'transparent' : 'opaque'}`,
+      `--platform=${platform.id}`,
+      ...(process.env.MURVO_OLD_SHEET ? ['--murvo-old-sheet=1'] : []),
+    ],
     messages: ports.messages,
     ...platform.windowFlags(),
   });

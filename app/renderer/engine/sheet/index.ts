@@ -1,0 +1,243 @@
+import { html, nothing, render } from 'lit-html';
+import type { TextKey } from '../../../texts';
+import { ask } from '../../kit/ask';
+import { murvoEnhanceSelects, murvoRefreshSelect } from '../../kit/select';
+import type { Engine } from '../engine';
+import { isInsideApp, type Panel } from '../panels';
+import { createAuth } from './auth';
+import { createFavouritesSheet } from './favourites-sheet';
+import { createHomePanel } from './home-panel';
+import { createLanguageSheet } from './language-sheet';
+import { createMenus } from './menus';
+import { createSettingsPanel } from './settings';
+import { icon, type Sheet, type View, when } from './sheet';
+import { createShowcase } from './showcase';
+import { createWelcome } from './welcome';
+
+const TABS: readonly (readonly [panel: Panel, label: TextKey])[] = [
+  ['dictate', 'navHome'],
+  ['history', 'navHistory'],
+  ['you', 'navVoice'],
+  ['words', 'navWords'],
+  ['stats', 'navInsights'],
+  ['settings', 'settings'],
+];
+/** Panels that have only their title so far. */
+const TITLES: Partial<Record<Panel, TextKey>> = {
+  history: 'historyTitle',
+  you: 'yourStyle',
+  words: 'wordsLabel',
+  stats: 'insightsTitle',
+  notes: 'ntTitle',
+  support: 'spTitle',
+  voice: 'vmsgTitle',
+};
+
+const STYLES = ['kit/select.css', 'engine/sheet/sheet.css'];
+
+const addStyles = () =>
+  Promise.all(
+    STYLES.map((href) => {
+      const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', href });
+      document.head.append(link);
+      return new Promise((resolve) => {
+        link.onload = resolve;
+        link.onerror = resolve;
+      });
+    }),
+  );
+
+/** The older window: the engine's own panels, for a look at them without the newer window. */
+export function mountSheet(engine: Engine): void {
+  const root = document.createElement('div');
+  root.id = 'sheet';
+  document.body.append(root);
+  document.documentElement.classList.remove('u2-boot');
+
+  // Nothing is drawn before the styles are there.
+  let isAsked = true;
+  let whenDrawn: (() => void)[] = [];
+  const draw = () => {
+    isAsked = false;
+    showcase.renderShowcase();
+    render(view(), root);
+    murvoEnhanceSelects(root);
+    for (const select of root.querySelectorAll('select')) murvoRefreshSelect(select);
+    home.followWave();
+    const waiting = whenDrawn;
+    whenDrawn = [];
+    for (const run of waiting) run();
+  };
+  const redraw = () => {
+    if (isAsked) return;
+    isAsked = true;
+    queueMicrotask(draw);
+  };
+  const { api, notices, panels } = engine;
+  const { text } = engine.language;
+  const sheet: Sheet = { engine, api, text, redraw, afterDrawing: (run) => void whenDrawn.push(run) };
+
+  const leaveResult = () => void (engine.home.homeState() === 'result' && engine.setHomeState('idle'));
+  function showHome() {
+    engine.showPanel('dictate');
+    leaveResult();
+  }
+
+  const favourites = createFavouritesSheet(sheet);
+  const languages = createLanguageSheet(sheet);
+  const menus = createMenus(sheet, {
+    openLanguages() {
+      showHome();
+      languages.openLangSheet();
+    },
+    openDictionary() {
+      showHome();
+      home.toggleFuncPanel('func-words');
+    },
+  });
+  const showcase = createShowcase(sheet, menus.isMenuOpen);
+  const home = createHomePanel(sheet, { languages, showcase });
+  const welcome = createWelcome(sheet);
+  const auth = createAuth(sheet);
+  const settings = createSettingsPanel(sheet, favourites);
+
+  const offline = () => html`
+    <div class="stage"><h1>${text('offlineTitle')}</h1><p class="dim">${text('offlineHint')}</p><div class="sweep"></div></div>`;
+
+  function panelView(panel: Panel): View {
+    const views: Partial<Record<Panel, () => View>> = { dictate: home.view, settings, welcome, auth, offline };
+    const title = TITLES[panel];
+    const goBackFromPanel = () => engine.showPanel(panels.cameFrom());
+    return (
+      views[panel]?.() ??
+      html`
+        <header class="line-of">
+          <button class="round" aria-label=${text('back')} @click=${goBackFromPanel}>${icon('left')}</button>
+          <h1>${title ? text(title) : nothing}</h1>
+        </header>`
+    );
+  }
+
+  /** A tab that is on already brings its panel back to rest. */
+  const press = (panel: Panel) =>
+    panel === panels.currentTab() ? engine.setHomeState('idle') : engine.showPanel(panel);
+  const windowButton = (
+    id: string,
+    label: TextKey,
+    name: Parameters<typeof icon>[0],
+    act: () => Promise<unknown>,
+  ) => html`
+    <button id=${id} class="round is-sm" title=${text(label)} aria-label=${text(label)} @click=${() => ask(act)}>${icon(name)}</button>`;
+
+  function hotkeyChip() {
+    const { pushToTalk, globalShortcut } = engine.account.settings();
+    const active = engine.language.hotkeyLabel(engine.environment.lastEnv()?.hotkeyActive);
+    const label = active || (pushToTalk === false ? engine.language.hotkeyLabel(globalShortcut) : text('pttChip'));
+    const tips = [
+      active || pushToTalk === false ? text('hotkeyTip') : '',
+      pushToTalk === false ? '' : text('setPttSub'),
+    ];
+    return html`<span id="hotkey-label" class="kbd" title=${tips.filter(Boolean).join(' · ')}>${label}</span>`;
+  }
+
+  const insideView = () => html`
+    ${when(
+      !['listening', 'processing'].includes(engine.home.homeState()),
+      () => html`
+        <nav id="tabbar" class="seg">${TABS.map(
+          ([panel, label]) => html`
+            <button class="sheet-tab ${panel === panels.currentTab() ? 'is-on' : ''}" data-tab=${panel} @click=${() => press(panel)}>${text(label)}</button>`,
+        )}</nav>`,
+    )}
+    <span class="grow"></span>${hotkeyChip()} ${menus.bellView()} ${menus.view()}`;
+
+  function questionView() {
+    const question = notices.question();
+    if (!question) return nothing;
+    return html`
+      <div id="confirm" class="scrim">
+        <div class="sheet is-ask" role="alertdialog" aria-modal="true" aria-labelledby="confirm-title">
+          <h2 id="confirm-title">${question.title}</h2><p id="confirm-body" class="dim">${question.body}</p>
+          <div class="sheet-acts">
+            <button id="confirm-cancel" class="btn" @click=${() => notices.answer(false)}>${text('cancel')}</button>
+            <button id="confirm-yes" class="btn is-main" @click=${() => notices.answer(true)}>${question.confirm}</button>
+          </div>
+        </div>
+      </div>`;
+  }
+
+  function view() {
+    const panel = panels.currentTab();
+    const notice = notices.notice();
+    return html`
+      <header class="sheet-bar">
+        <b class="brand">MURVO</b>
+        ${isInsideApp(panel) ? insideView() : html`<span class="grow"></span>`}
+        <div class="wbtns">
+          ${windowButton('win-min', 'winMin', 'down', api.minimize)}
+          ${windowButton('win-max', document.body.classList.contains('is-maximised') ? 'winRestore' : 'winMax', 'up', api.toggleMaximise)}
+          ${windowButton('win-close', 'winClose', 'x', api.close)}
+        </div>
+      </header>
+      <main id="panel-${panel}" class="panel">${panelView(panel)}</main>
+      <p id="notice" class="toast ${notice?.isError ? 'is-err' : ''}" role="status" ?hidden=${!notice}>${notice?.text}</p>
+      ${languages.view()} ${favourites.view()} ${questionView()}`;
+  }
+
+  /** One Escape closes one thing. */
+  function closeTop(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || event.defaultPrevented) return;
+    if (notices.question()) notices.answer(false);
+    else if (favourites.isOpen()) favourites.closeFavLangs();
+    else if (!menus.close()) languages.closeLangSheet();
+  }
+
+  const { applyState, renderResult, setHomeState, showPanel } = engine;
+  engine.applyState = (next) => {
+    applyState(next);
+    redraw();
+  };
+  engine.setHomeState = (next) => {
+    setHomeState(next);
+    home.setHomeState(next);
+  };
+  engine.renderResult = () => {
+    renderResult();
+    home.renderResult();
+  };
+  engine.showPanel = (panel) => {
+    if (panel !== 'dictate') leaveResult();
+    languages.closeLangSheet();
+    // The settings are out of sight here, also without a connection.
+    if (panel !== 'settings') engine.hotkey.disarm();
+    showPanel(panel);
+  };
+
+  let asked = notices.question();
+  notices.onChange(() => {
+    if (notices.question() && notices.question() !== asked) {
+      sheet.afterDrawing(() => root.querySelector<HTMLElement>('#confirm-cancel')?.focus());
+    }
+    asked = notices.question();
+    redraw();
+  });
+  for (const { onChange } of [
+    panels,
+    engine.environment,
+    engine.hotkey,
+    engine.microphones,
+    engine.dictionary,
+    engine.activity,
+  ]) {
+    onChange(redraw);
+  }
+  engine.account.onSettings(redraw);
+  engine.choices.onChange(redraw);
+  engine.language.onChange(redraw);
+  engine.home.onLastResult(redraw);
+  engine.result.onBusyChange(redraw);
+  api.onMaximised(redraw);
+  document.addEventListener('keydown', closeTop);
+  window.addEventListener('resize', home.refit);
+  addStyles().then(draw);
+}

@@ -1,0 +1,102 @@
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect } from 'vitest';
+import type { Settings } from '../../app/shared/settings';
+import type { Murvo } from '../desktop/murvo';
+import { test as plain } from '../desktop/testing';
+import { until } from '../desktop/until';
+import { SPEECH } from '../service/testing';
+
+const LETTER_K = '45';
+
+const stored = ({ data }: Murvo): Settings => JSON.parse(readFileSync(path.join(data, 'settings.json'), 'utf8'));
+const storedAs = (murvo: Murvo, wanted: Partial<Settings>) =>
+  until(`the settings ${JSON.stringify(wanted)}`, () =>
+    Object.entries(wanted).every(([key, value]) => stored(murvo)[key as keyof Settings] === value),
+  );
+const recordings = (murvo: Murvo) => murvo.log().split('microphone live').length - 1;
+
+/** The older window, with its settings in sight. */
+const test = plain.override({ settings: { welcomed: true, uiLanguage: 'en' } }).extend('old', async ({ murvo }) => {
+  murvo.environment.MURVO_OLD_SHEET = '1';
+  await murvo.start();
+  return murvo;
+});
+
+test('signs up, dictates, rewrites, and comes back in with a new password', async ({ desktop, old, service }) => {
+  const { main } = old;
+  await main.click('#auth-switch');
+  await main.fill('#auth-email', 'ada@gm');
+  await desktop.input.press('Tab');
+  await main.fill('#auth-password', 'correct horse');
+  await desktop.input.press('Return');
+
+  await main.click('#mic-button');
+  await old.waitForLog('microphone live');
+  await desktop.sound.speak(SPEECH);
+  await main.click('#lst-done');
+  const text = () => main.evaluate('document.querySelector("#res-text")?.value');
+  await until('the dictated text', async () => /^Go forward .+\.$/.test(String(await text())));
+  await main.click('#res-done');
+  await main.fill('#type-field', 'um see you on friday');
+  await desktop.input.press('Return');
+  await until('the typed text', async () => (await text()) === 'See you on Friday');
+
+  await main.click('#account-chip');
+  await main.click('#account-menu-logout');
+  await main.click('#auth-forgot');
+  await main.fill('#reset-email', 'ada@gmail.com');
+  await desktop.input.press('Return');
+  await main.until('document.querySelector("#reset-code")');
+  await main.fill('#reset-code', service.mailbox.mails.at(-1)?.code ?? '');
+  await main.fill('#reset-password', 'battery staple');
+  await desktop.input.press('Return');
+  await main.until('document.querySelector("#mic-button")');
+});
+
+test('stores every setting that is changed through its control, and follows it at once', async ({ desktop, old }) => {
+  const { main } = old;
+  await old.signUp();
+  await main.click('[data-tab=settings]');
+  for (const [control, changed] of [
+    ['#set-restore-clipboard', { restoreClipboard: false }],
+    ['#set-private', { privateByDefault: true }],
+    ['#set-sounds', { playSounds: true }],
+    ['#theme-seg button', { theme: 'light' }],
+  ] as const) {
+    await main.click(control);
+    await storedAs(old, changed);
+  }
+  await main.until('document.documentElement.dataset.theme === "light"');
+
+  await main.click('#set-ui-language + button');
+  await desktop.input.press('Down');
+  await desktop.input.press('Return');
+  await main.until('document.documentElement.lang === "ru"');
+  await storedAs(old, { uiLanguage: 'ru' });
+});
+
+test('captures a shortcut by its physical key, and never leaves the dictation key dead', async ({ desktop, old }) => {
+  const { main } = old;
+  const { input, session } = desktop;
+  await old.signUp();
+  await session.run('setxkbmap', ['-layout', 'ru,us']);
+  await main.click('[data-tab=settings]');
+  await main.click('#hotkey-capture');
+  await main.until('document.querySelector("#hotkey-capture").textContent.includes("Press keys")');
+  // Held for so long that it repeats.
+  await input.hold('ctrl', 'alt', LETTER_K);
+  await new Promise((resolve) => setTimeout(resolve, 900));
+  await input.release(LETTER_K, 'alt', 'ctrl');
+  await storedAs(old, { globalShortcut: 'Control+Alt+K' });
+  expect(recordings(old)).toBe(0);
+
+  const editor = await desktop.openEditor();
+  await main.click('#hotkey-capture');
+  await main.until('document.querySelector("#hotkey-capture").textContent.includes("Press keys")');
+  await editor.focus();
+  await main.until('!document.querySelector("#hotkey-capture").textContent.includes("Press keys")');
+  await input.press('ctrl', 'alt', LETTER_K);
+  await until('a recording', () => recordings(old) === 1);
+  await input.press('ctrl', 'alt', LETTER_K);
+});
