@@ -61,12 +61,12 @@ export function createWindowPicker(ports: WindowPickerPorts) {
     return agents.size === 1 ? agent : null;
   }
 
-  function windowRow(line: string, agentInPanes: NamedApp | null): PasteTarget | null {
+  function windowRow(line: string, agentInPanes: NamedApp | null, own: readonly number[]): PasteTarget | null {
     const fields = line.trim().split(/\s+/);
     const [wid = '', , pid, cls = ''] = fields;
     if (fields.length < 4) return null;
     const key = cls.toLowerCase();
-    if (PICK_SKIP.some((part) => key.includes(part)) || ports.ownProcesses().includes(Number(pid))) return null;
+    if (PICK_SKIP.some((part) => key.includes(part)) || own.includes(Number(pid))) return null;
 
     const title = fields.slice(5).join(' ').replace(DIRECTION_MARKS, '');
     const terminal = isTerminalWindow(key);
@@ -91,12 +91,13 @@ export function createWindowPicker(ports: WindowPickerPorts) {
       sharedAgent(),
       output('xprop', ['-root', '_NET_CLIENT_LIST_STACKING']),
     ]);
+    const own = ports.ownProcesses();
     // Some tools pad the ids with zeros, so they are compared as numbers.
     const order = (stacking.match(/0x[0-9a-f]+/gi) ?? []).map(Number);
     const depth = ({ wid }: PasteTarget) => order.indexOf(Number(wid));
     return clients
       .split('\n')
-      .map((line) => windowRow(line, agent))
+      .map((line) => windowRow(line, agent, own))
       .filter((row) => row !== null)
       .sort((a, b) => depth(b) - depth(a));
   }

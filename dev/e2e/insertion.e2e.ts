@@ -1,0 +1,23 @@
+import { expect } from 'vitest';
+import type { PasteTarget } from '../../app/shared/records';
+import { test } from '../desktop/testing';
+import { until } from '../desktop/until';
+
+test('a text of the window goes where the person was, or into a window of their choice', async ({ desktop, murvo }) => {
+  await murvo.start();
+  const [terminal, editor] = [await desktop.openTerminal(), await desktop.openEditor()];
+  const murvosWindow = await desktop.input.findWindow('name', '^Murvo$');
+  await editor.focus();
+  await desktop.input.focusWindow(murvosWindow);
+  expect(await murvo.main.evaluate('murvo.insertText("Привет, мир")')).toEqual({ ok: true });
+  await until('the text in the editor', async () => (await editor.text()) === 'Привет, мир');
+
+  const { windows } = (await murvo.main.evaluate('murvo.listWindows()')) as { windows: PasteTarget[] };
+  expect(windows.map(({ app }) => app).sort()).toEqual(['Mousepad', 'Terminal']);
+  const { wid } = windows.find(({ app }) => app === 'Terminal') ?? {};
+  expect(await murvo.main.evaluate(`murvo.insertInto(${JSON.stringify(wid)}, "over here")`)).toMatchObject({
+    ok: true,
+    app: 'Terminal',
+  });
+  await until('the text in the terminal', async () => (await terminal.text()) === 'over here');
+});
