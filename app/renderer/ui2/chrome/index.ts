@@ -5,6 +5,7 @@ import { joinBell } from './bell';
 import { joinBoot } from './boot';
 import { joinConfirm } from './confirm';
 import { joinFrame } from './frame';
+import { joinGrantDot } from './grant-dot';
 import { joinHotkey } from './hotkey';
 import { joinPastePick } from './paste-pick';
 import { joinPops } from './pops';
@@ -20,6 +21,7 @@ export const CHROME = [
   joinToast,
   joinConfirm,
   joinHotkey,
+  joinGrantDot,
   joinAccount,
   joinUpdate,
   joinBell,
