@@ -144,8 +144,15 @@ test('does once what is pressed, and leaves the keyboard to the editor', async (
     { body: 'Once. ', source_history_id: 'abc' },
   ]);
 
-  // The menu, by a right click on the resting pill.
+  // It opens under the pointer and closes behind it.
   await say(murvo, { lang: 'en', state: 'idle' });
+  await desktop.input.movePointer(PILL.x, PILL.y - 200);
+  await desktop.input.movePointer(PILL.x, PILL.y);
+  await isAt(murvo, 'hover');
+  await desktop.input.movePointer(PILL.x, PILL.y - 200);
+  await isAt(murvo, 'idle');
+
+  // The menu, by a right click.
   await desktop.input.click(PILL.x, PILL.y, 'right');
   await isAt(murvo, 'hub');
   await press(murvo, '[data-k="tone"]');

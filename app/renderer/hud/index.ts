@@ -70,14 +70,15 @@ function pointerMoved(): void {
 function listenToPointer(): void {
   const { pill } = frame;
   const isResting = () => frame.state() === 'idle' || frame.state() === 'hover';
-  pill.addEventListener('pointerenter', () => {
+  // Pointer events miss that the pointer leaves the window.
+  pill.addEventListener('mouseenter', () => {
     keepOpen();
     if (frame.state() === 'idle') frame.go('hover');
     if (frame.state() === 'hover') void hub.prefetchHub();
     void call('hover', { over: true, card: frame.isOpen(), chip: false });
     pointerMoved();
   });
-  pill.addEventListener('pointerleave', () => {
+  pill.addEventListener('mouseleave', () => {
     if (frame.state() === 'hover') frame.go('idle');
     hub.left();
     languages.left();
