@@ -42,6 +42,9 @@ test('signs up, dictates, rewrites, and comes back in with a new password', asyn
   await desktop.input.press('Return');
   await until('the typed text', async () => (await text()) === 'See you on Friday');
 
+  await main.click('[data-tab=settings]');
+  await main.click('[data-tab=dictate]');
+  await main.until('document.querySelector("#mic-button")');
   await main.click('#account-chip');
   await main.click('#account-menu-logout');
   await main.click('#auth-forgot');

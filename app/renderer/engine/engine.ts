@@ -42,6 +42,8 @@ export interface Replaceable {
 
 export type Engine = ReturnType<typeof createEngine>;
 
+const WIDE_PANELS: readonly Panel[] = ['history', 'notes'];
+
 /** Long enough for the first screen to be there. */
 const WARM_UP_MS = 1000;
 
@@ -142,6 +144,12 @@ export function createEngine(api: MurvoBridge, page: Document) {
     choices.fill('output', languageChoices(favourites.write()));
   });
   recording.onMicrophoneOpened(microphones.microphoneOpened);
+  panels.whenLeaving((panel, next) => {
+    if (next !== 'dictate' && home.homeState() === 'result') setHomeState('idle');
+    // The two with a column beside their list.
+    if (WIDE_PANELS.includes(next)) ask(() => api.windowWide(true));
+    else if (WIDE_PANELS.includes(panel)) ask(() => api.windowWide(false));
+  });
   panels.whenEntering((panel) => {
     if (panel === 'settings') microphones.refreshMicList();
     // Without a connection the settings stay on view.

@@ -3,6 +3,7 @@ import type { DictateReply, DictationResult } from '../../shared/dictation';
 import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
 import { ask } from '../kit/ask';
+import { latest } from '../kit/latest';
 
 export type HomeState = 'idle' | 'listening' | 'processing' | 'result';
 
@@ -64,6 +65,7 @@ export function createHome(ports: HomePorts) {
   let resultData: ResultRecord | null = null;
   let lastResult = '';
   let results = 0;
+  const restoring = latest();
   const voiceText = createAnnouncer<[text: string | null, target: VoiceTarget]>('voice text');
   const lastChanged = createAnnouncer<[text: string]>('last result');
 
@@ -137,7 +139,9 @@ export function createHome(ports: HomePorts) {
     /** From the journal: what was dictated before this page, or sent after an outage. */
     async restoreLastResult() {
       const before = results;
+      const isNewest = restoring();
       const answer = await ask(() => ports.api.history());
+      if (!isNewest()) return;
       const text = answer?.ok ? newestText(answer.items) : '';
       if (text && results === before) setLastResult(text);
     },

@@ -11,8 +11,10 @@ type Form = 'signin' | 'signup' | 'reset' | 'code';
 const STRENGTHS: readonly TextKey[] = ['pwShort', 'pwWeak', 'pwFair', 'pwGood'];
 const EMPTY = { name: '', email: '', password: '', code: '', newPassword: '' };
 
-/** Signing in, signing up, and a new password by mail. */
-export function createAuth({ engine, api, text, redraw, afterDrawing }: Sheet) {
+type SigningIn = <Reply>(answer: Promise<Reply>) => Promise<Reply>;
+
+/** Signing in, signing up, and a new password by mail. The page stays as it is while `signingIn` waits. */
+export function createAuth({ engine, api, text, redraw, afterDrawing }: Sheet, signingIn: SigningIn) {
   let form: Form = 'signin';
   let typed = { ...EMPTY };
   let busy: 'mail' | 'google' | null = null;
@@ -48,7 +50,7 @@ export function createAuth({ engine, api, text, redraw, afterDrawing }: Sheet) {
   async function during<Reply>(who: 'mail' | 'google', call: () => Promise<Reply>): Promise<Reply | null> {
     busy = who;
     say();
-    const answer = await ask(call);
+    const answer = await ask(() => signingIn(call()));
     busy = null;
     redraw();
     return answer;

@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html';
 import type { TextKey } from '../../../texts';
 import { ask } from '../../kit/ask';
 import { murvoEnhanceSelects, murvoRefreshSelect } from '../../kit/select';
+import { createOwnerWatch } from '../../ui2/core/account-change';
 import type { Engine } from '../engine';
 import { isInsideApp, type Panel } from '../panels';
 import { createAuth } from './auth';
@@ -98,7 +99,8 @@ export function mountSheet(engine: Engine): void {
   const showcase = createShowcase(sheet, menus.isMenuOpen);
   const home = createHomePanel(sheet, { languages, showcase });
   const welcome = createWelcome(sheet);
-  const auth = createAuth(sheet);
+  const owner = createOwnerWatch({ isRecording: engine.recording.isDictating, reload: () => location.reload() });
+  const auth = createAuth(sheet, owner.during);
   const settings = createSettingsPanel(sheet, favourites);
 
   const offline = () => html`
@@ -195,18 +197,19 @@ export function mountSheet(engine: Engine): void {
   const { applyState, renderResult, setHomeState, showPanel } = engine;
   engine.applyState = (next) => {
     applyState(next);
+    if (next.state === 'main') owner.signedIn(next.email ?? next.account?.email ?? '');
     redraw();
   };
   engine.setHomeState = (next) => {
     setHomeState(next);
     home.setHomeState(next);
+    owner.reloadIfStale();
   };
   engine.renderResult = () => {
     renderResult();
     home.renderResult();
   };
   engine.showPanel = (panel) => {
-    if (panel !== 'dictate') leaveResult();
     languages.closeLangSheet();
     // The settings are out of sight here, also without a connection.
     if (panel !== 'settings') engine.hotkey.disarm();

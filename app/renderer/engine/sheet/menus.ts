@@ -34,7 +34,7 @@ export function createMenus({ engine, api, text, redraw }: Sheet, actions: MenuA
   });
 
   const item = (id: string, label: TextKey, action: () => unknown, detail: unknown = null) => html`
-    <button id=${id} class="opt" @click=${go(action)}><span class="grow">${text(label)}</span>${detail}</button>`;
+    <button id=${id} class="opt" @click=${go(action)}><span class="grow">${text(label)}${detail}</span></button>`;
   const opener = (id: string, menu: Menu, label: string, content: unknown) => html`
     <button id=${id} class="btn is-sm is-quiet" aria-label=${label} aria-expanded=${open === menu}
       @click=${() => set(open === menu ? null : menu)}>${content}</button>`;

@@ -6,6 +6,7 @@ import { ask } from '../../kit/ask';
 import { accountMail } from '../account';
 import type { createFavouritesSheet } from './favourites-sheet';
 import { readinessView } from './readiness';
+import { sceneView } from './scenes';
 import { type Sheet, selectView, switchView } from './sheet';
 
 type Switch = {
@@ -55,7 +56,9 @@ export function createSettingsPanel(sheet: Sheet, favourites: ReturnType<typeof 
     const mode = isInsertMode(stored) ? stored : 'paste';
     const modes = Object.entries(INSERT_MODES).map(([value, name]) => ({ value, label: text(`setInsertMode${name}`) }));
     const choose = (insertMode: string) => save({ insertMode });
-    return row('setInsert', text(`setInsert${INSERT_MODES[mode]}`), selectView('set-insert-mode', modes, mode, choose));
+    return html`
+      ${row('setInsert', text(`setInsert${INSERT_MODES[mode]}`), selectView('set-insert-mode', modes, mode, choose))}
+      <div id="insert-mode-preview">${sceneView(mode)}</div>`;
   }
 
   function accountRow() {

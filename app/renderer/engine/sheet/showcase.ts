@@ -1,9 +1,10 @@
 import { html } from 'lit-html';
 import type { TextKey } from '../../../texts';
+import { type Scene, sceneView } from './scenes';
 import { type Sheet, when } from './sheet';
 
-const SHOW_SCENES: readonly (readonly [id: string, caption: TextKey])[] = [
-  ['insert', 'setInsertPaste'],
+const SHOW_SCENES: readonly (readonly [scene: Scene, caption: TextKey])[] = [
+  ['paste', 'setInsertPaste'],
   ['translate', 'spotTranslate'],
   ['voice', 'spotVoice'],
   ['tone', 'spotTone'],
@@ -43,10 +44,11 @@ export function createShowcase({ engine, text, redraw }: Sheet, isMenuOpen: () =
         : undefined;
     },
     view() {
-      const [id, caption] = SHOW_SCENES[showIndex] ?? ['insert', 'setInsertPaste' as const];
+      const [scene, caption] = SHOW_SCENES[showIndex] ?? (['paste', 'setInsertPaste'] as const);
       return when(
         showcaseWanted(),
-        () => html`<figure id="show" data-scene=${id}><figcaption id="show-cap">${text(caption)}</figcaption></figure>`,
+        () =>
+          html`<figure id="show">${sceneView(scene)}<figcaption id="show-cap">${text(caption)}</figcaption></figure>`,
       );
     },
   };
