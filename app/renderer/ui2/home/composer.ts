@@ -91,7 +91,7 @@ export function createComposer(u2: U2, { home, redraw, pickers, stir }: Composer
       <div class="comp ${text.trim() ? 'has-text' : ''}">
         <textarea rows="3" spellcheck="false" aria-label=${tr('Напечатать')} @input=${typed} @keydown=${key}
           placeholder=${tr('Напишите как придёт — Murvo допишет как надо')}></textarea>
-        <div class="line">
+        <div class="comp-line">
           ${chip('who', 'people', 'Кому')}
           ${chip('tone', 'tone', 'Тон')}
           <span class="grow"></span>

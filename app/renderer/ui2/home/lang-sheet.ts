@@ -155,7 +155,7 @@ export const joinLanguageSheet: Join<'langOrder' | 'openLangs'> = (u2: U2) => {
       <button class="opt ${isOn ? 'is-on' : ''}" aria-pressed=${isOn} data-code=${code} @click=${() => pick(side, code)}>
         <span class="flag">${flag ?? '🌐'}</span>
         <span class="grow">${isRule ? rule : native}${!isRule && english !== native ? html` <small class="pale">${english}</small>` : nothing}</span>
-        <span class="tick">${ic('check', 'sm')}</span>
+        ${ic('check', 'sm tick')}
       </button>`;
   };
 

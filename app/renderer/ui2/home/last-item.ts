@@ -1,7 +1,7 @@
 import type { HistoryEntry } from '../../../shared/journal';
 import type { ResultRecord } from '../../engine/home';
 import { hid } from '../core/apps';
-import { langsOf } from '../core/languages';
+import { type LanguagePair, langsOf } from '../core/languages';
 
 export interface LastItem {
   /** The journal's id; empty when there is none. */
@@ -23,6 +23,24 @@ export interface LastSources {
   textAt: number;
 }
 
+/** The languages of a result as a person reads them: the spoken one is known even when it was detected. */
+export function pairOf({
+  language,
+  from,
+  to,
+  raw,
+  styled,
+}: Omit<ResultRecord, 'id' | 'number' | 'corrected'>): LanguagePair {
+  const spoken = language.toLowerCase();
+  return langsOf({
+    // The service says "hy" of what it did not recognise, too.
+    source_lang: spoken === 'hy' ? 'auto' : spoken,
+    target_lang: to === from ? '' : to.toLowerCase(),
+    raw_text: raw,
+    final_text: styled,
+  });
+}
+
 /** The newest dictation with its newest text. The journal's list is read seldom, and edited by hand. */
 export function lastItem({ entry, entryAt, record, text, textAt }: LastSources): LastItem | null {
   const listed = entry && {
@@ -35,8 +53,7 @@ export function lastItem({ entry, entryAt, record, text, textAt }: LastSources):
   if (!text) return null;
   if (record?.styled !== text) return listed?.text === text ? listed : { id: '', text, from: '', to: '', when: '' };
   if (listed && record.id && hid(record.id) === hid(listed.id)) return { ...listed, text };
-  const { id, from, to } = record;
-  return { id, text, from, to, when: new Date(textAt).toISOString() };
+  return { id: record.id, text, ...pairOf(record), when: new Date(textAt).toISOString() };
 }
 
 /** "09:05", or with its day when that is not today. */

@@ -7,11 +7,10 @@ const FLASH_MS = 1600;
 export interface LastPorts {
   home: HTMLElement;
   redraw(): void;
-  insert(anchor: HTMLElement, text: string): void;
 }
 
 /** The last dictation within reach, above all when it went into another program. */
-export function createLast(u2: U2, { home, redraw, insert }: LastPorts) {
+export function createLast(u2: U2, { home, redraw }: LastPorts) {
   const { engine, ic, tr } = u2;
   let isOpen = false;
   let flashing: 'card' | 'pop' | null = null;
@@ -73,7 +72,7 @@ export function createLast(u2: U2, { home, redraw, insert }: LastPorts) {
   function insertElsewhere(text: string) {
     u2.closePops();
     const anchor = card();
-    if (anchor) insert(anchor, text);
+    if (anchor) u2.pastePick(anchor, text);
   }
 
   const avatar = (id: string) => {
@@ -94,7 +93,7 @@ export function createLast(u2: U2, { home, redraw, insert }: LastPorts) {
             <small class="ss">${whenLabel(when, u2.lang())}${from ? html` ${when ? '· ' : ''}${u2.lp(from, to)}` : nothing}</small></span>
           <button class="round is-sm" title=${tr('Закрыть (Esc)')} aria-label=${tr('Закрыть (Esc)')} @click=${u2.closePops}>${ic('x', 'sm')}</button>
         </header>
-        <p class="last-text">${text}</p>
+        <p class="last-full">${text}</p>
         <div class="last-acts">
           <button class="btn is-main" @click=${() => copy(text, 'pop')}>${ic(copied ? 'check' : 'copy', 'sm')}${tr(copied ? 'Скопировано' : 'Копировать')}</button>
           <button class="btn" @click=${() => insertElsewhere(text)}>${tr('Вставить')}</button>

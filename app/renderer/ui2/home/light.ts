@@ -53,11 +53,28 @@ function fill(
 }
 
 const GLOW_SIZE = 128;
+const VEIL_SCALE = 1 / 4;
+
+type Place = Pick<Ground, 'width' | 'height' | 'cx' | 'cy'>;
 
 /** Pictures of light, each painted once: without a graphics card a gradient costs ten times as much as a picture. */
 export function createPictures() {
   const glows = new Map<string, HTMLCanvasElement>();
-  let edges: { key: string; picture: HTMLCanvasElement } | undefined;
+  const veils = new Map<string, { key: string; picture: HTMLCanvasElement }>();
+
+  function veil(
+    name: string,
+    { width, height, cy }: Place,
+    draw: (context: CanvasRenderingContext2D, scale: number) => void,
+  ) {
+    const key = [width, height, cy].join();
+    const known = veils.get(name);
+    if (known?.key === key) return known.picture;
+    const [across, down] = [Math.ceil(width * VEIL_SCALE), Math.ceil(height * VEIL_SCALE)];
+    const picture = paint(across, down, (context) => draw(context, VEIL_SCALE));
+    veils.set(name, { key, picture });
+    return picture;
+  }
 
   return {
     /** Light without a rim. */
@@ -73,23 +90,29 @@ export function createPictures() {
       return made;
     },
 
-    /** What is taken away, so that the light ends softly before it meets the sidebar and the title bar. */
-    edges({ width, height, cx, cy, isLight }: Omit<Ground, 'context'>): HTMLCanvasElement {
-      const key = [width, height, cy, isLight].join();
-      if (edges?.key === key) return edges.picture;
-      const scale = 1 / 4;
-      const picture = paint(Math.ceil(width * scale), Math.ceil(height * scale), (context) => {
-        const line = (x: number, y: number, toX: number, toY: number) =>
-          context.createLinearGradient(x * scale, y * scale, toX * scale, toY * scale);
-        const fades = [line(0, 0, 190, 0), line(width, 0, width - 190, 0), line(0, 0, 0, 90)];
-        if (isLight) return fades.forEach((fade) => void fill(context, fade, '0,0,0', (place) => smooth(1 - place)));
-        const [x, y] = [cx * scale, cy * scale];
-        const dusk = context.createRadialGradient(x, y, 0, x, y, 600 * scale);
-        fill(context, dusk, '0,0,0', (place) => 0.86 * smooth(Math.max(0, (place - 0.2) / 0.8)));
-      });
-      edges = { key, picture };
-      return picture;
-    },
+    /** What is taken away: the room round the wave lies in the dusk. */
+    dusk: (ground: Place) =>
+      veil('dusk', ground, (context, scale) => {
+        const [x, y] = [ground.cx * scale, ground.cy * scale];
+        const ramp = context.createRadialGradient(x, y, 0, x, y, 600 * scale);
+        fill(context, ramp, '0,0,0', (place) => 0.86 * smooth(Math.max(0, (place - 0.2) / 0.8)));
+      }),
+
+    /** What is taken away, so that no light ends in a line at the sidebar or the title bar. */
+    edges: (ground: Place) =>
+      veil('edges', ground, (context, scale) => {
+        const { width } = ground;
+        const fade = Math.min(190, width / 3);
+        const lines = [
+          [0, 0, fade, 0],
+          [width, 0, width - fade, 0],
+          [0, 0, 0, 90],
+        ] as const;
+        for (const [x, y, toX, toY] of lines) {
+          const ramp = context.createLinearGradient(x * scale, y * scale, toX * scale, toY * scale);
+          fill(context, ramp, '0,0,0', (place) => smooth(1 - place));
+        }
+      }),
   };
 }
 
@@ -168,15 +191,18 @@ export function drawGround(ground: Ground, scene: Scene, waveY: number, pictures
     const [across, down] = [radius * wide, radius * high];
     context.drawImage(pictures.glow(colour), x - across, y - down, 2 * across, 2 * down);
   };
+  const takeAway = (picture: HTMLCanvasElement) => {
+    context.globalAlpha = 1;
+    context.globalCompositeOperation = 'destination-out';
+    context.drawImage(picture, 0, 0, width, height);
+    context.globalCompositeOperation = 'source-over';
+  };
   context.clearRect(0, 0, width, height);
   drawAurora(ground, scene, glow);
-  context.globalAlpha = 1;
-  context.globalCompositeOperation = 'destination-out';
-  context.drawImage(pictures.edges(ground), 0, 0, width, height);
-  context.globalCompositeOperation = 'source-over';
+  if (!ground.isLight) takeAway(pictures.dusk(ground));
   drawHalo(ground, scene, glow);
   drawLantern(ground, scene, waveY, glow);
-  context.globalAlpha = 1;
+  takeAway(pictures.edges(ground));
 }
 
 const between = (least: number, most: number) => least + Math.random() * (most - least);

@@ -57,7 +57,7 @@ export const joinModels: Join<Given> = (u2: U2) => {
 
   const gigabytes = (tier: Tier) => {
     const bytes = ear.modelOf(tier)?.bytes;
-    return bytes ? inNumbers(lang(), bytes / 1e9, 1) : '…';
+    return bytes ? inNumbers(lang(), bytes / 1e9, 1) : '';
   };
   const ear = createEar({
     api,
@@ -105,7 +105,7 @@ export const joinModels: Join<Given> = (u2: U2) => {
       return html`<span class="num">${percent} % · ${pace}</span><span class="link">${tr('отменить')}</span>`;
     }
     if (model?.error) return html`<span class="link">${tr('Не скачалась — ещё раз')}</span>`;
-    return html`${ic('download', 'sm')}${tr('%1 ГБ', size)}`;
+    return html`${ic('download', 'sm')}${size && tr('%1 ГБ', size)}`;
   }
 
   const tierRow = (tier: Tier) => {

@@ -81,7 +81,7 @@ export function createPickers(u2: U2, { home, redraw, rewrite, isResult, openWor
       <button class="opt ${isOn ? 'is-on' : ''}" role="menuitemradio" aria-checked=${isOn} data-value=${value}
         @click=${() => pick(key, value)}>
         <span class="grow">${label}${hint ? html`<small class="ss">${tr(hint)}</small>` : nothing}</span>
-        <span class="tick">${ic('check', 'sm')}</span>
+        ${ic('check', 'sm tick')}
       </button>`;
   };
 
@@ -126,7 +126,9 @@ export function createPickers(u2: U2, { home, redraw, rewrite, isResult, openWor
     if (!open || !picker) return;
     picker.style.maxHeight = '';
     const area = home.getBoundingClientRect();
-    const { left, top, right, bottom } = open.anchor.getBoundingClientRect();
+    const { left, right } = open.anchor.getBoundingClientRect();
+    // Nothing of what its control belongs to is covered: the words that are typed, the other choices.
+    const { top, bottom } = (open.anchor.closest('.cells, .comp') ?? open.anchor).getBoundingClientRect();
     const anchor = { left: left - area.left, top: top - area.top, right: right - area.left, bottom: bottom - area.top };
     const room: Box = { left: EDGE, top: EDGE, right: area.width - EDGE, bottom: area.height - EDGE };
     const size = { width: picker.offsetWidth, height: picker.offsetHeight };

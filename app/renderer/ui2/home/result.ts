@@ -4,6 +4,7 @@ import { ask } from '../../kit/ask';
 import type { U2 } from '../core';
 import type { IconName } from '../core/icons';
 import { deedsOf, secondsSaved } from './did';
+import { pairOf } from './last-item';
 import type { createPickers, PickerKey } from './pickers';
 
 /** Each says on itself that it has done its job. */
@@ -20,14 +21,11 @@ export interface ResultPorts {
   home: HTMLElement;
   redraw(): void;
   pickers: Pick<ReturnType<typeof createPickers>, 'press' | 'isOpen'>;
-  insert(anchor: HTMLElement, text: string): void;
-  speak(text: string, record: ResultRecord): void;
 }
 
 /** The written text, and all that can be done with it without saying it again. */
-export function createResultCard(u2: U2, ports: ResultPorts) {
+export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts) {
   const { api, engine, fmtS, ic, tr } = u2;
-  const { home, redraw, pickers } = ports;
   /** As it was written or saved last: whatever differs was typed by the person. */
   let baseText = '';
   let saidOpen = false;
@@ -121,29 +119,20 @@ export function createResultCard(u2: U2, ports: ResultPorts) {
 
   function insert(event: Event) {
     const text = currentText();
-    if (text && event.currentTarget instanceof HTMLElement) ports.insert(event.currentTarget, text);
+    if (text && event.currentTarget instanceof Element) u2.pastePick(event.currentTarget, text);
   }
 
   function speak() {
     const [text, shown] = [currentText(), record()];
-    if (text && shown) ports.speak(text, shown);
+    if (!text || !shown) return;
+    const language = shown.to === 'AUTO' ? '' : shown.to.toLowerCase();
+    u2.openVoice({ text, ...(language && { language }), ...(shown.id && { historyId: shown.id }) });
   }
 
   /** Typed and never saved: it stays the last text, wherever the person goes from here. */
   function keepTyped() {
     const shown = record();
     if (shown && isEdited()) engine.home.changeResult(shown.number, { styled: currentText() });
-  }
-
-  function pair(shown: ResultRecord) {
-    const language = shown.language.toLowerCase();
-    return u2.langsOf({
-      // The service says "hy" of what it did not recognise, too.
-      source_lang: language === 'hy' ? 'auto' : language,
-      target_lang: u2.dimVal('lang'),
-      raw_text: shown.raw,
-      final_text: shown.styled,
-    });
   }
 
   function speed() {
@@ -218,7 +207,7 @@ export function createResultCard(u2: U2, ports: ResultPorts) {
 
   function view() {
     const shown = record();
-    const { from, to } = shown ? pair(shown) : { from: '', to: '' };
+    const { from, to } = shown ? pairOf(shown) : { from: '', to: '' };
     return html`
       <div class="res">
         <div class="rcard">

@@ -1,0 +1,73 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import type { EarStatus, ModelStatus } from '../../../shared/models';
+import type { PublicSettings } from '../../../shared/settings';
+import { createEar, type Tier } from './ear';
+
+const model = (id: string, more: Partial<ModelStatus> = {}): ModelStatus => ({
+  id,
+  bytes: 1,
+  installed: false,
+  downloading: null,
+  error: null,
+  ...more,
+});
+const statusWith = (...installed: Tier[]): EarStatus => {
+  const one = (id: string) => model(id, { installed: installed.some((tier) => tier === id) });
+  const models = { fast: one('fast'), exact: one('exact'), max: one('max'), translate: one('translate') };
+  return { ...models.fast, loaded: false, loadedTier: null, models };
+};
+
+let settings: Partial<PublicSettings>;
+const told: string[] = [];
+const localEarDownload = vi.fn<(tier?: string) => Promise<EarStatus>>();
+const makeEar = () =>
+  createEar({
+    api: { localEarDownload, localEarCancel: async () => statusWith() },
+    settings: () => settings,
+    saveSettings: (changed) => Object.assign(settings, changed),
+    changed: () => {},
+    tell: (phrase) => told.push(phrase),
+    complain: (phrase) => told.push(`! ${phrase}`),
+    gigabytes: () => '1',
+  });
+
+beforeEach(() => {
+  settings = { listenOn: 'cloud', listenTier: 'fast' };
+  told.length = 0;
+  localEarDownload.mockReset().mockImplementation(async () => statusWith());
+});
+
+it('fetches a model for who wants to be heard here, and listens when it has arrived', async () => {
+  const ear = makeEar();
+  ear.earPick('local');
+  expect([settings.listenOn, ear.earLocal()]).toEqual(['local', false]);
+  await vi.waitFor(() => expect(localEarDownload).toHaveBeenCalledWith('fast'));
+  ear.setStatus(statusWith('fast'));
+  expect(ear.earLocal()).toBe(true);
+  expect(told).toEqual(['Скачиваю модель — потом будет слушать этот компьютер', 'Слушает этот компьютер — «%1»']);
+});
+
+it('lets another model listen until the wanted one is there', () => {
+  settings.listenTier = 'max';
+  const ear = makeEar();
+  ear.setStatus(statusWith('fast'));
+  ear.earPick('local');
+  expect([settings.listenTier, ear.earLocal()]).toEqual(['fast', true]);
+  ear.setStatus(statusWith('fast', 'max'));
+  expect(settings.listenTier).toBe('max');
+});
+
+it('does not say that this computer listens when the cloud was chosen meanwhile', () => {
+  const ear = makeEar();
+  ear.earPick('local');
+  ear.earPick('cloud');
+  told.length = 0;
+  ear.setStatus(statusWith('fast'));
+  expect([settings.listenOn, told]).toEqual(['cloud', []]);
+});
+
+it('tells of a download that did not even begin', async () => {
+  localEarDownload.mockRejectedValue(new Error('gone'));
+  makeEar().earPick('exact');
+  await vi.waitFor(() => expect(told).toContain('! Не скачалась — ещё раз'));
+});
