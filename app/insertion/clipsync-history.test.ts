@@ -196,6 +196,17 @@ describe('what was forgotten', () => {
     expect(await second.recent()).toEqual(['from the phone']);
   });
 
+  it('does not come back from the clipboard itself, which nobody had looked at yet', async () => {
+    const { history, state, forget, copy, texts } = start(undefined, { stored: [{ text: 'password', at: 5 }] });
+    state.clipboard = 'password';
+    history.startClipboardWatch();
+    await forget();
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(texts()).toEqual([]);
+    await copy('new');
+    expect(texts()).toEqual(['new']);
+  });
+
   it('does not come back with requests that were on their way', async () => {
     const service = createService();
     const { history, recent, forget, copy, texts } = start(service);

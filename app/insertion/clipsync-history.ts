@@ -52,6 +52,10 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
   /** Our own writes that the watch has not met yet: the desktop takes them a moment later. */
   let ownWrites: { text: string; at: number }[] = [];
   let watching = false;
+  let reading = false;
+  let unread = true;
+  /** What is on the clipboard now belongs to what was forgotten, although the watch may not have met it yet. */
+  let forgetting = false;
   let trayTimer: NodeJS.Timeout | undefined;
 
   function trayClipsLater(): void {
@@ -91,18 +95,23 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     background('clipboard', () => exchange.uploadClip(text));
   }
 
+  async function look(): Promise<void> {
+    if (reading) return;
+    reading = true;
+    const text = await ports.readClipboardText(READ_MS).catch(() => null);
+    reading = false;
+    unread = text === null;
+    if (text === null) return;
+    if (!forgetting) return clipboardTook(text);
+    forgetting = false;
+    clipboardSeen = text.trim();
+  }
+
   function watchClipboard(): void {
     if (watching) return;
     watching = true;
-    let reading = false;
-    let unread = true;
-    setInterval(async () => {
-      if (reading || !(ports.hasNews() || unread)) return;
-      reading = true;
-      const text = await ports.readClipboardText(READ_MS).catch(() => null);
-      reading = false;
-      unread = text === null;
-      if (text !== null) clipboardTook(text);
+    setInterval(() => {
+      if (ports.hasNews() || unread) void look();
     }, WATCH_MS);
   }
 
@@ -121,6 +130,8 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     'clipboard-forget': () => {
       const newest = clips[0]?.at ?? 0;
       clips.length = 0;
+      forgetting = true;
+      void look();
       trayClipsLater();
       store.forgetClipboard();
       background('clipboard', () => exchange.forget(newest));
