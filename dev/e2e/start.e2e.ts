@@ -13,7 +13,7 @@ test('opens its window in the middle of the screen, at the size the screen allow
   await murvo.start();
   const window = await desktop.input.findWindow('name', '^Murvo$');
   expect(await desktop.input.windowArea(window)).toEqual({ x: 210, y: 70, width: 1180, height: 860 });
-  await murvo.main.until('document.querySelector("[name=email]")');
+  await murvo.main.until('document.querySelector(".auth")');
 });
 
 test('comes to the front when it is started again', async ({ desktop, murvo }) => {

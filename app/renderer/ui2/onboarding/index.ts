@@ -1,4 +1,4 @@
-import { joinPlainSignIn } from '../../plain/sign-in';
+import { joinOnboarding } from './onboarding';
 
 /** The modules of the first launch, in the order they join. */
-export const ONBOARDING = [joinPlainSignIn] as const;
+export const ONBOARDING = [joinOnboarding] as const;
