@@ -28,6 +28,7 @@ import { createWindowPicker } from './insertion/window-picker';
 import { createMainHandlers } from './ipc';
 import { createAddDictionaryTerm } from './ipc/dictionary';
 import { mainMessages } from './ipc/registry';
+import { createVoiceClips } from './ipc/voice-clips';
 import { modelsOff } from './models';
 import { createPill } from './pill';
 import { create as createPlatform } from './platform';
@@ -41,6 +42,7 @@ import { createAttachments } from './service/attachments';
 import { createAuthedCall } from './service/replies';
 import { createWordsCalls } from './service/words-calls';
 import { createShell } from './shell';
+import { createSoundFiles } from './shell/local-files';
 import { buildMenu } from './window/application-menu';
 import { createEnvironment } from './window/environment';
 import { createMainWindow } from './window/main-window';
@@ -155,6 +157,8 @@ function start(): void {
   const words = createWordsCalls({ logger, authedCall, apiClient });
   const addDictionaryTerm = createAddDictionaryTerm({ logger, words, apiClient });
   createAttachments({ logger, pool, session, deviceIdentity, settings: current }).install(shell.schemes);
+  const voiceClips = createVoiceClips(shell.app.folders.downloads);
+  shell.schemes.handle('murvo-file', createSoundFiles([voiceClips.folder, path.join(userData, 'agent-voice')]));
 
   const mainWindow = createMainWindow({
     shell,
@@ -371,6 +375,7 @@ function start(): void {
     mainWindow,
     pool,
     deviceIdentity,
+    voiceClips,
     platform,
     agents: agentsOff,
     agentSpeechPlayed: dictation.handoff.agentSpeechPlayed,

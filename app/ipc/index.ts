@@ -25,7 +25,6 @@ import { personaHandlers } from './persona';
 import { errorReports, type SystemPorts, systemHandlers } from './system';
 import { traitsHandlers } from './traits';
 import { voiceHandlers } from './voice';
-import { createVoiceClips } from './voice-clips';
 import { createVoiceMessages, type VoiceMessagePorts } from './voice-messages';
 import { windowHandlers } from './window';
 import { wordsHandlers } from './words';
@@ -36,7 +35,7 @@ export interface MainHandlerPorts
     Pick<AgentPorts, 'agents' | 'agentSpeechPlayed'>,
     Pick<CallsPorts, 'calls' | 'models' | 'recording'>,
     Pick<WritingPorts, 'autoPaste'>,
-    Pick<VoiceMessagePorts, 'deviceIdentity' | 'clipboard' | 'appIconImage'>,
+    Pick<VoiceMessagePorts, 'deviceIdentity' | 'voiceClips' | 'clipboard' | 'appIconImage'>,
     Omit<InsertionPorts, 'mainWindow' | 'mac' | 'displays' | 'openExternal'> {
   logger: Logger;
   background: Background;
@@ -69,7 +68,6 @@ export function createMainHandlers(ports: MainHandlerPorts) {
   const shared = { ...ports, accountRequest, settings: settings.current, accountCanAct: account.accountCanAct };
   const messages = createVoiceMessages({
     ...shared,
-    clips: createVoiceClips(downloads),
     writeClipboard: shell.clipboard.write,
     reveal: desktop.reveal,
   });

@@ -13,6 +13,7 @@ import { DEFAULT_SETTINGS, type Settings } from '../shared/settings';
 import type { MacShell, Rectangle } from '../shell/contract';
 import { createMainHandlers, type MainHandlerPorts } from '.';
 import { createAddDictionaryTerm } from './dictionary';
+import { createVoiceClips } from './voice-clips';
 
 export const TOKEN = 'token-1';
 /** Nobody listens there. */
@@ -139,6 +140,7 @@ export async function startHandlers({ mac, downloads = '/nowhere', ...given }: G
     googleSignIn: async (merge) => ({ ok: false, message: `google ${merge}` }),
     pool,
     deviceIdentity,
+    voiceClips: createVoiceClips(downloads),
     authedCall,
     apiClient,
     words,

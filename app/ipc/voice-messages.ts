@@ -20,7 +20,7 @@ export interface VoiceMessagePorts {
   session: { token(): string | null; email(): string | null };
   settings(): { readonly apiBaseUrl: string; readonly defaultOutputLanguage: string };
   accountCanAct(): boolean;
-  clips: VoiceClips;
+  voiceClips: VoiceClips;
   clipboard: Pick<ClipboardCarrier, 'leave'>;
   writeClipboard: Clipboard['write'];
   reveal: Desktop['reveal'];
@@ -36,7 +36,7 @@ const DRAG_PICTURE = 24;
 
 /** Texts read aloud, as files to hand on. The window only hears their paths. */
 export function createVoiceMessages(ports: VoiceMessagePorts) {
-  const { logger, clips, session, settings } = ports;
+  const { logger, voiceClips: clips, session, settings } = ports;
   /** Clips of this run. Another map takes its place when none of them may be used again. */
   let voiced = new Map<string, string>();
 

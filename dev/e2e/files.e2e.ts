@@ -2,10 +2,12 @@ import { createHash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect } from 'vitest';
+import { soundAddress } from '../../app/shared/sound-address';
 import type { Desktop } from '../desktop/desktop';
 import type { Murvo } from '../desktop/murvo';
 import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
+import { cannotHear } from '../service/testing';
 
 async function signIn(murvo: Murvo): Promise<void> {
   await murvo.start();
@@ -55,6 +57,19 @@ describe('files', () => {
     const [sent] = service.control.find('/v1/support/attachments');
     const sha256 = createHash('sha256').update(photo).digest('hex');
     expect(sent?.parts).toMatchObject([{ text: 'Look' }, { file: 'photo.PNG', type: 'image/png', sha256 }]);
+  });
+
+  test.skipIf(cannotHear())('a text is read aloud into a file that the window can play', async ({ murvo }) => {
+    await signIn(murvo);
+    const clip = await murvo.main.evaluate('murvo.voiceSay("Good morning")');
+    expect(clip).toEqual({ ok: true, file: expect.stringContaining('/Downloads/Murvo/murvo-') });
+    const address = soundAddress((clip as { file: string }).file);
+    const length = `new Promise((done) => {
+      const sound = new Audio(${JSON.stringify(address)});
+      sound.onloadedmetadata = () => done(sound.duration);
+      sound.onerror = () => done(sound.error.message);
+    })`;
+    expect(await murvo.main.evaluate(length)).toBeGreaterThan(0.3);
   });
 
   test('a voice message is dragged into another program', async ({ desktop, murvo }) => {
