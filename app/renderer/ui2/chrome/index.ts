@@ -10,6 +10,7 @@ import { joinHotkey } from './hotkey';
 import { joinPastePick } from './paste-pick';
 import { joinPops } from './pops';
 import { joinSheets } from './sheets';
+import { joinTips } from './tips';
 import { joinToast } from './toast';
 import { joinUpdate } from './update';
 import { joinVoiceSheet } from './voice-sheet';
@@ -19,6 +20,7 @@ export const CHROME = [
   joinPops,
   joinSheets,
   joinToast,
+  joinTips,
   joinConfirm,
   joinHotkey,
   joinGrantDot,
