@@ -1,23 +1,54 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { createService } from '../service/service';
+import koffi from 'koffi';
+import { createService, type RunningService } from '../service/service';
 import { createDesktop, type Desktop } from './desktop';
+import { LEFT_CONTROL, RIGHT_CONTROL } from './input';
 import type { Murvo } from './murvo';
+import { SPEECH } from './sound';
 import { until } from './until';
+
+/** What the rows are measured on: the program is running and signed in. */
+interface Bench {
+  desktop: Desktop;
+  service: RunningService;
+  murvo: Murvo;
+}
 
 interface Row {
   what: string;
   goal: string;
-  /** The figure as text, and whether the goal is met. Without it the row tells what it waits for. */
-  measure?(desktop: Desktop, murvo: Murvo): Promise<[string, boolean]>;
-  waitsFor?: string;
+  /** The figure as text, and whether the goal is met. */
+  measure(bench: Bench): Promise<[string, boolean]>;
 }
 
-const median = (values: readonly number[]) => values.toSorted((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
+const quantile = (values: readonly number[], part: number) =>
+  values.toSorted((a, b) => a - b)[Math.min(values.length - 1, Math.floor(values.length * part))] ?? Number.NaN;
+
+/** One line of the screen as text, to see that it has changed. */
+function line(desktop: Desktop, x: number, y: number, width: number): string {
+  const picture = desktop.picture({ x, y, width, height: 1 });
+  return Array.from({ length: width }, (_, at) => picture.colourAt(at, 0)).join();
+}
+
+/** Presses keys from this process: a helper program would take longer to start than the pill to change. */
+function openKeyboard(desktop: Desktop) {
+  const x11 = koffi.load('libX11.so.6');
+  const display = x11.func('void *XOpenDisplay(const char *)')(desktop.session.environment.DISPLAY);
+  const flush = x11.func('int XFlush(void *)');
+  const fake = koffi.load('libXtst.so.6').func('int XTestFakeKeyEvent(void *, uint, int, ulong)');
+  const send = (down: number) => {
+    for (const key of [LEFT_CONTROL, RIGHT_CONTROL]) fake(display, Number(key), down, 0);
+    flush(display);
+    return performance.now();
+  };
+  return { hold: () => send(1), release: () => send(0), close: () => x11.func('int XCloseDisplay(void *)')(display) };
+}
 
 /** From the start of the process to the first picture of the window. */
-async function startUp(desktop: Desktop, murvo: Murvo): Promise<number> {
-  const middle = { x: 700, y: 500, width: 200, height: 1 };
-  const look = () => desktop.picture(middle).colourAt(0, 0);
+async function startUp({ desktop, murvo }: Bench): Promise<number> {
+  const look = () => line(desktop, 700, 500, 100);
   const empty = look();
   const started = performance.now();
   const [painted] = await Promise.all([
@@ -27,35 +58,73 @@ async function startUp(desktop: Desktop, murvo: Murvo): Promise<number> {
   return painted - started;
 }
 
+/** A recording that hears silence after a word, so that its tail is as short as it gets. */
+const TAIL = 80;
+const ROUNDS = 20;
+
+interface Times {
+  pill: number[];
+  text: number[];
+}
+
+let measured: Promise<Times> | undefined;
+
+async function dictations({ desktop, service, murvo }: Bench): Promise<Times> {
+  const answer = { id: 'h1', final_text: 'Done. ', raw_text: 'done', language: 'en' };
+  service.control.script({ path: '/v1/live*', status: 409, times: 0 }, { path: '/v1/dictate', body: answer, times: 0 });
+  const editor = await desktop.openEditor();
+  await editor.focus();
+  const keyboard = openKeyboard(desktop);
+  const times: Times = { pill: [], text: [] };
+  const word = path.join(desktop.session.home, 'word.raw');
+  writeFileSync(word, readFileSync(SPEECH).subarray(0, 32_000));
+  const count = (said: string) => murvo.log().split(said).length;
+  const pill = () => line(desktop, 600, 968, 400);
+  for (let round = 0; round < ROUNDS; round++) {
+    const atRest = pill();
+    const before = await editor.text();
+    const live = count('microphone live');
+    const held = keyboard.hold();
+    await until('the pill to change', () => pill() !== atRest, { every: 1 });
+    times.pill.push(performance.now() - held);
+    await until('the microphone', () => count('microphone live') > live);
+    await desktop.sound.speak(word);
+    await pause(600);
+    const released = keyboard.release();
+    await until('the text', async () => (await editor.text()) !== before, { every: 1 });
+    times.text.push(performance.now() - released - TAIL);
+    await until('the pill to rest', () => pill() === atRest);
+  }
+  keyboard.close();
+  service.control.reset();
+  return times;
+}
+
+function timesOfDictations(bench: Bench): Promise<Times> {
+  measured ??= dictations(bench);
+  return measured;
+}
+
+/** Memory and rest first: after a dictation the microphone stays open for a while. */
 const rows: Row[] = [
   {
     what: 'start to usable window',
     goal: 'at most 1.0 s',
-    async measure(desktop, murvo) {
+    async measure(bench) {
       const times: number[] = [];
       for (let round = 0; round < 6; round++) {
-        times.push(await startUp(desktop, murvo));
-        await murvo.quit();
+        await bench.murvo.quit();
+        times.push(await startUp(bench));
       }
-      const seconds = median(times.slice(1)) / 1000;
-      await murvo.start();
+      // The first start fills the caches.
+      const seconds = quantile(times.slice(1), 0.5) / 1000;
       return [`${seconds.toFixed(2)} s`, seconds <= 1];
     },
   },
   {
-    what: 'trigger key to changed pill, our own share',
-    goal: '50 ms median, 100 ms at the 99th percentile',
-    waitsFor: 'dictation',
-  },
-  {
-    what: 'key-up to text in the editor, service answering at once, without the listening tail',
-    goal: '250 ms median',
-    waitsFor: 'dictation',
-  },
-  {
     what: 'memory of all processes, both windows open, no speech model',
     goal: 'at most 220 MB',
-    async measure(_, murvo) {
+    async measure({ murvo }) {
       await pause(3000);
       const megabytes = murvo.memory();
       return [`${megabytes.toFixed(0)} MB`, megabytes <= 220];
@@ -64,12 +133,29 @@ const rows: Row[] = [
   {
     what: 'processor while idle',
     goal: 'under 0.5 % of one core',
-    async measure(_, murvo) {
+    async measure({ murvo }) {
       const seconds = 20;
       const before = murvo.processorTime();
       await pause(seconds * 1000);
       const percent = ((murvo.processorTime() - before) / seconds) * 100;
       return [`${percent.toFixed(2)} %`, percent < 0.5];
+    },
+  },
+  {
+    what: 'trigger key to changed pill, our own share',
+    goal: '50 ms median, 100 ms at the 99th percentile',
+    async measure(bench) {
+      const { pill } = await timesOfDictations(bench);
+      const [median, worst] = [quantile(pill, 0.5), quantile(pill, 0.99)];
+      return [`${median.toFixed(0)} ms, ${worst.toFixed(0)} ms`, median <= 50 && worst <= 100];
+    },
+  },
+  {
+    what: 'key-up to text in the editor, service answering at once, without the listening tail',
+    goal: '250 ms median',
+    async measure(bench) {
+      const median = quantile((await timesOfDictations(bench)).text, 0.5);
+      return [`${median.toFixed(0)} ms`, median <= 250];
     },
   },
 ];
@@ -78,9 +164,11 @@ const desktop = await createDesktop();
 const service = await createService({ port: 0 });
 try {
   const murvo = desktop.createMurvo({ settings: { apiBaseUrl: service.url } });
+  await murvo.start();
+  await murvo.signUp();
   console.log('| what | goal | measured |\n|---|---|---|');
-  for (const { what, goal, measure, waitsFor } of rows) {
-    const [figure, met] = measure ? await measure(desktop, murvo) : [`waits for ${waitsFor}`, true];
+  for (const { what, goal, measure } of rows) {
+    const [figure, met] = await measure({ desktop, service, murvo });
     console.log(`| ${what} | ${goal} | ${figure}${met ? '' : ' (missed)'} |`);
   }
   await murvo.quit();

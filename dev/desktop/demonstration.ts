@@ -3,10 +3,9 @@ import { createService } from '../service/service';
 import { createDesktop, type Desktop } from './desktop';
 import { LEFT_CONTROL, RIGHT_CONTROL } from './input';
 import type { Murvo } from './murvo';
+import { SPEECH } from './sound';
 import { until } from './until';
 
-/** A person says "go forward ten meters". */
-const SPEECH = '/usr/share/pocketsphinx/test/data/goforward.raw';
 const pictures = path.resolve('.cache/demonstration');
 const picture = (name: string) => path.join(pictures, `${name}.png`);
 

@@ -77,9 +77,10 @@ export function createInput(session: Session): Input {
     focusedWindow,
 
     async windowArea(window) {
-      const told = await xdotool('getwindowgeometry', '--shell', window);
-      const number = (name: string) => Number(told.match(new RegExp(`^${name}=(-?\\d+)$`, 'm'))?.[1]);
-      return { x: number('X'), y: number('Y'), width: number('WIDTH'), height: number('HEIGHT') };
+      const told = await session.run('xwininfo', ['-id', window]);
+      const number = (name: string) => Number(told.match(new RegExp(`${name}: +(-?\\d+)`))?.[1]);
+      const [x, y] = [number('Absolute upper-left X'), number('Absolute upper-left Y')];
+      return { x, y, width: number('Width'), height: number('Height') };
     },
   };
 }

@@ -10,6 +10,9 @@ export interface Sound {
   listen(): { stop(): Promise<Int16Array> };
 }
 
+/** A person says "go forward ten meters". */
+export const SPEECH = '/usr/share/pocketsphinx/test/data/goforward.raw';
+
 const RAW = ['--raw', '--format=s16le', '--rate=16000', '--channels=1'];
 
 const has = (program: string) => spawnSync('which', [program], { stdio: 'ignore' }).status === 0;

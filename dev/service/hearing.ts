@@ -25,7 +25,7 @@ export interface Ear {
 const RECOGNISERS = [
   {
     program: 'pocketsphinx_continuous',
-    options: '-infile /dev/stdin -logfn /dev/null',
+    options: '-infile /dev/stdin -logfn /dev/null -topn 8',
     text: (line: string) => line,
   },
   {
@@ -37,7 +37,7 @@ const RECOGNISERS = [
 
 // The window's microphone is louder than the recogniser likes: quieter, it takes fewer words for others.
 const DECODER =
-  'ffmpeg -v error -nostats -progress pipe:2 -i pipe:0 -af volume=0.4 -f s16le -ac 1 -ar 16000 -flush_packets 1 pipe:1';
+  'ffmpeg -v error -nostats -progress pipe:2 -i pipe:0 -af volume=0.25 -f s16le -ac 1 -ar 16000 -flush_packets 1 pipe:1';
 /** Ten minutes of speech take about two to be heard, more on a busy computer. */
 const PATIENCE_MS = 10 * 60_000;
 
