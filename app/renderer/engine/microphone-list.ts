@@ -1,6 +1,7 @@
 import type { PublicSettings } from '../../shared/settings';
 import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
+import { fillNumber } from '../kit/i18n';
 
 export interface MicrophoneListPorts {
   devices: Pick<MediaDevices, 'enumerateDevices'>;
@@ -39,7 +40,7 @@ export function createMicrophoneList({ devices, settings, text }: MicrophoneList
       { id: '', label: text('setMicAuto') },
       ...found.map(({ id, label }, index) => ({
         id,
-        label: label || text('setMicGeneric').replace('%1$d', String(index + 1)),
+        label: label || fillNumber(text('setMicGeneric'), index + 1),
       })),
     ],
     /** One that is unplugged keeps its setting, and is used again when it is back. */

@@ -31,11 +31,13 @@ export const RESULT_TONES = ['none', 'formal', 'casual', 'warm', 'firm', 'concis
 export function createResult(ports: ResultPorts) {
   const { api, choices, home } = ports;
   const busyChanged = createAnnouncer<[busy: boolean]>('rewriting');
-  let restyleBusy = false;
+  /** The number of the result that is being rewritten, 0 for none. A newer result does not wait for it. */
+  let rewriting = 0;
+  const restyleBusy = () => rewriting !== 0 && rewriting === home.resultData()?.number;
 
-  function setBusy(busy: boolean) {
-    restyleBusy = busy;
-    busyChanged.tell(busy);
+  function setRewriting(number: number) {
+    rewriting = number;
+    busyChanged.tell(restyleBusy());
   }
 
   const chosen = () => ({
@@ -61,12 +63,12 @@ export function createResult(ports: ResultPorts) {
   /** Writes what was said once more, with the choices as they are now. */
   async function restyleResult(): Promise<RewriteOutcome> {
     const result = home.resultData();
-    if (!result?.raw.trim() || restyleBusy) return 'ignored';
-    setBusy(true);
+    if (!result?.raw.trim() || restyleBusy()) return 'ignored';
+    setRewriting(result.number);
     const request = { ...chosen(), text: result.raw };
     if (result.language && result.language !== 'auto') request.sourceLanguage = result.language;
     const answer = await ask(() => api.restyle(request));
-    setBusy(false);
+    if (rewriting === result.number) setRewriting(0);
     if (answer?.ok) noteRoleApplied(answer, request.role);
     if (home.resultData()?.number !== result.number) return 'ignored';
     if (!answer?.ok || !answer.text.trim()) {
@@ -111,7 +113,7 @@ export function createResult(ports: ResultPorts) {
   }
 
   return {
-    restyleBusy: () => restyleBusy,
+    restyleBusy,
     onBusyChange: busyChanged.hear,
     noteRoleApplied,
     restyleResult,

@@ -21,3 +21,6 @@ export function murvoGuessUiLanguage(): string {
   const codes = [...navigator.languages, navigator.language].map((tag) => tag.toLowerCase().split('-')[0] ?? '');
   return codes.find((code) => Object.hasOwn(MURVO_I18N, code)) ?? 'en';
 }
+
+/** Puts a number into a text that has a place for one. */
+export const fillNumber = (text: string, value: number) => text.replace(/%(1\$)?d/g, String(value));

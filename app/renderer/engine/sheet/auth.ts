@@ -2,6 +2,7 @@ import { html } from 'lit-html';
 import type { SignInReply } from '../../../shared/account';
 import type { TextKey } from '../../../texts';
 import { ask } from '../../kit/ask';
+import { fillNumber } from '../../kit/i18n';
 import { emailCompletion, rememberEmail } from '../known-emails';
 import { LEAST_PASSWORD, passwordScore } from '../password';
 import { icon, type Sheet, when } from './sheet';
@@ -173,7 +174,7 @@ export function createAuth({ engine, api, text, redraw, afterDrawing }: Sheet, s
   const mergeView = () => html`
     <div id="auth-merge" class="card">
       <b>${text('mergeTitle')}</b>
-      <p id="auth-merge-body" class="dim">${text('mergeBody').replace('%1$d', String(merge))}</p>
+      <p id="auth-merge-body" class="dim">${fillNumber(text('mergeBody'), merge ?? 0)}</p>
       <div class="line-of">
         <button type="button" id="auth-merge-move" class="btn is-main" @click=${() => google('merge')}>${text('mergeMove')}</button>
         <button type="button" id="auth-merge-keep" class="btn" @click=${() => google('discard')}>${text('mergeKeep')}</button>
