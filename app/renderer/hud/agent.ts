@@ -159,8 +159,7 @@ export function createAgentCard({ call, frame, words }: AgentPorts) {
         <button
           type="button"
           tabindex="-1"
-          class="round is-sm ${shown.muted ? 'is-silent' : ''}"
-          title=${hint}
+          class="round is-sm has-tip ${shown.muted ? 'is-silent' : ''}"
           aria-label=${hint}
           data-verb="agent-mute"
           @click=${() => press('agent-mute', { muted: !shown.muted })}

@@ -174,9 +174,10 @@ export function createFrame(ports: FramePorts) {
       if (!wasStill) apply();
     },
 
-    /** While nobody can see it, so that it comes back as it will stay. */
+    /** What was open under the pointer closes unseen, so that the pill comes back as it will stay. */
     hide(): void {
       document.body.style.opacity = '0';
+      if (state === 'hover' || state === 'hub') go('idle');
       jump();
       reportSettled();
     },

@@ -86,8 +86,9 @@ export function createStateHandler(ports: StatePorts): (message?: StateMessage) 
     takeSurroundings(message);
     if (aboutDictation.includes(state)) result.news += 1;
     const show = Object.hasOwn(states, state) ? states[state] : undefined;
-    if (show) show(message);
-    else frame.go('idle');
+    if (show) return show(message);
+    frame.go('idle');
+    subtitles.end();
   };
 }
 

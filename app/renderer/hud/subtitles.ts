@@ -160,6 +160,11 @@ export function createSubtitles({ call, frame, words, openLanguages }: SubtitleP
     pair: pair as Readonly<typeof pair>,
     renderPair,
     isQuiet: () => isQuiet,
+    /** The next call must not begin with the words of this one. */
+    end(): void {
+      clearTimeout(quietTimer);
+      setQuiet(true);
+    },
     /** The strip comes back, perhaps after a dictation. */
     show(): void {
       frame.go('sub');

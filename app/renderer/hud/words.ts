@@ -19,7 +19,6 @@ export function createWords() {
   /** For a button that shows only a picture. */
   function hint(element: HTMLElement, phrase = ''): void {
     element.dataset.hint = phrase;
-    element.title = tr(phrase);
     element.setAttribute('aria-label', tr(phrase));
   }
 
