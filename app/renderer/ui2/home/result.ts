@@ -17,6 +17,8 @@ const CELLS: readonly { key: PickerKey; icon: IconName; title: string }[] = [
   { key: 'model', icon: 'chip', title: 'Модель' },
 ];
 
+const sentence = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
+
 export interface ResultPorts {
   home: HTMLElement;
   redraw(): void;
@@ -30,11 +32,13 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
   let baseText = '';
   let saidOpen = false;
   let saving = false;
-  let rewriter = '';
+  /** Who writes which result anew. */
+  let rewriting = { by: '', number: 0 };
   let rewritten: { by: string; ms: number } | null = null;
   const done = new Set<Act>();
 
   const record = () => engine.home.resultData();
+  const rewriter = () => (rewriting.number === record()?.number ? rewriting.by : '');
   const box = () => home.querySelector<HTMLElement>('.final');
   const currentText = () => box()?.textContent?.trim() ?? '';
   const isEdited = () => currentText() !== '' && currentText() !== baseText.trim();
@@ -60,29 +64,31 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
   }
 
   async function rewriteLast() {
-    if (!record()?.raw.trim() || engine.result.restyleBusy()) return;
+    const shown = record();
+    if (!shown?.raw.trim() || engine.result.restyleBusy()) return;
     const typed = isEdited() ? currentText() : '';
-    const by = u2.famName();
+    const mine = { by: u2.famName(), number: shown.number };
     const startedAt = performance.now();
-    rewriter = by;
+    rewriting = mine;
     redraw();
     const outcome = await engine.result.restyleResult();
-    rewriter = '';
+    if (rewriting === mine) rewriting = { by: '', number: 0 };
     if (outcome === 'written') {
-      rewritten = { by, ms: performance.now() - startedAt };
-      if (typed) offerBack(typed, record()?.number);
+      rewritten = { by: mine.by, ms: performance.now() - startedAt };
+      if (typed) offerBack(typed, mine.number);
     }
     redraw();
   }
 
   /** The new text stands where the person had written something themselves. */
-  function offerBack(typed: string, number: number | undefined) {
+  function offerBack(typed: string, number: number) {
     const run = () => {
       if (record()?.number !== number) return;
       put(typed);
+      if (engine.home.homeState() !== 'result') keepTyped();
       redraw();
     };
-    u2.toast(tr('тот же текст, переписан заново'), { label: engine.language.text('agentUndo'), run });
+    u2.toast(sentence(tr('тот же текст, переписан заново')), { label: engine.language.text('agentUndo'), run });
   }
 
   async function saveCorrection() {
@@ -167,14 +173,14 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
   }
 
   function hint() {
-    if (rewriter) return html`${ic('cloud', 'sm')} ${tr('Тот же текст — другой автор')}`;
+    if (rewriter()) return html`${ic('cloud', 'sm')} ${tr('Тот же текст — другой автор')}`;
     if (!rewritten) return tr('Переписать, не говоря заново');
     return html`${ic('sparkle', 'sm')} <b>${rewritten.by}</b> · ${fmtS(rewritten.ms)}
       <span class="pale">— ${tr('тот же текст, переписан заново')}</span>`;
   }
 
   const learnButton = (shown: ResultRecord) =>
-    shown.id && isEdited() && !rewriter
+    shown.id && isEdited() && !rewriter()
       ? html`<button id="u2-res-learn" class="btn is-sm" ?disabled=${saving} @click=${saveCorrection}>
           ${ic('sparkle', 'sm')}${tr('Запомнить правку — Murvo научится')}</button>`
       : nothing;
@@ -182,7 +188,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
   const cell = ({ key, icon, title }: (typeof CELLS)[number]) => html`
     <button class="cell ${u2.dimSet(key) && key !== 'model' ? 'is-set' : ''} ${pickers.isOpen(key) ? 'is-open' : ''}"
       data-key=${key} aria-haspopup="menu" aria-expanded=${pickers.isOpen(key)} @click=${pickers.press(key)}>
-      ${ic(icon, key === 'model' && rewriter ? 'is-busy' : '')}
+      ${key === 'model' && rewriter() ? html`<i class="spin"></i>` : ic(icon)}
       <span><small>${tr(title)}</small><b>${key === 'model' ? u2.famName() : u2.dimLabel(key)}</b></span>
     </button>`;
 
@@ -217,13 +223,13 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
             <span class="grow"></span>
             <span class="tag num">${shown ? speed() : nothing}</span>
           </div>
-          <div class="rtext ${rewriter ? 'is-rewriting' : ''}">
+          <div class="rtext ${rewriter() ? 'is-rewriting' : ''}">
             <div class="final" contenteditable="plaintext-only" spellcheck="false" role="textbox" aria-multiline="true"
               aria-label=${tr('Текст')} @input=${redraw}></div>
             ${shown ? saidView(shown, from) : nothing}
             ${
-              rewriter
-                ? html`<div class="again-by" role="status"><p>${tr('Переписываю через %1…', rewriter)}</p>
+              rewriter()
+                ? html`<div class="again-by" role="status"><p>${tr('Переписываю через %1…', rewriter())}</p>
                     <div class="shim"></div><div class="shim"></div><div class="shim w56"></div></div>`
                 : nothing
             }
