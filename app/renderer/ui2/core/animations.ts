@@ -8,9 +8,8 @@ declare module '../core' {
 }
 
 const RATE = 30;
-const STEP_MS = 1000 / RATE;
-/** A longer gap was a sleep. */
-const GAP_MS = 250;
+/** A dot that breathes is not worth thirty whole frames a second. */
+const DOT_RATE = 4;
 const SCAN_EVERY_MS = 1000;
 
 function isEndless(animation: Animation): boolean {
@@ -68,9 +67,17 @@ export const joinAnimations: Join<'clockInfo'> = (u2: U2) => {
     });
   }
 
+  const isDot = (animation: Animation) => elementOf(animation)?.classList.contains('dot');
+  function rate(): number {
+    if (!u2.looked() || (!dirty && awake.length === 0)) return 0;
+    return dirty || !awake.every(isDot) ? RATE : DOT_RATE;
+  }
+
   function step(time: number) {
     const gap = time - stepped;
-    const by = stepped && gap < GAP_MS ? gap : STEP_MS;
+    const usual = 1000 / (rate() || RATE);
+    // A longer gap was a sleep.
+    const by = gap < 2 * usual ? gap : usual;
     stepped = time;
     if (dirty || time - scanned > SCAN_EVERY_MS) scan(time);
     for (const animation of awake) {
@@ -95,6 +102,6 @@ export const joinAnimations: Join<'clockInfo'> = (u2: U2) => {
   }
   new MutationObserver(look).observe(document.body, { attributeFilter: ['class'] });
   u2.on('screen', look);
-  u2.clock.add(() => (u2.looked() && (dirty || awake.length > 0) ? RATE : 0), step);
+  u2.clock.add(rate, step);
   return { clockInfo: () => ({ held: held.size, awake: awake.map(nameOf) }) };
 };
