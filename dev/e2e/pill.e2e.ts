@@ -163,6 +163,11 @@ test('does once what is pressed, and leaves the keyboard to the editor', async (
   await desktop.input.type('And on.');
   await until('what was typed', async () => (await editor.text()).endsWith('And on.'));
   expect((await editor.text()).match(/Once\./g)).toHaveLength(1);
+
+  await press(murvo, '[data-tab="settings"]');
+  await until('Murvo’s window', async () => (await desktop.input.focusedWindow()) !== editor.window);
+  // A press on the pill itself would have started one.
+  expect(murvo.log()).not.toContain('recording started');
 });
 
 test('keeps a late answer away from a newer dictation', async ({ desktop, murvo, service }) => {

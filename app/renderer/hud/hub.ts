@@ -79,11 +79,17 @@ export function createHub({ call, frame, words, chips, result }: HubPorts) {
     if (frame.state() !== 'hover' && frame.state() !== 'idle') return;
     fillHub();
     frame.go('hub');
+    // The pointer may have gone while the menu waited.
+    if (!frame.isUnderPointer()) left();
     await bringUpToDate();
   }
 
   function closeHub(): void {
     if (frame.state() === 'hub') frame.go(frame.isUnderPointer() ? 'hover' : 'idle');
+  }
+
+  function left(): void {
+    if (frame.state() === 'hub') hubLeave = window.setTimeout(closeHub, LEAVE_MS);
   }
 
   async function choose(id: string): Promise<void> {
@@ -160,10 +166,7 @@ export function createHub({ call, frame, words, chips, result }: HubPorts) {
   return {
     openHub,
     prefetchHub,
-    /** The pointer comes and goes. */
-    left(): void {
-      if (frame.state() === 'hub') hubLeave = window.setTimeout(closeHub, LEAVE_MS);
-    },
+    left,
     keepOpen: () => clearTimeout(hubLeave),
   };
 }

@@ -93,6 +93,9 @@ function listenToPointer(): void {
     if (isResting()) void hub.openHub();
     else if (frame.state() === 'sub') void languages.openSubPick();
   });
+  // The capsule may be at rest again before a press in a card has reached it.
+  for (const card of pill.querySelectorAll('.pcard'))
+    card.addEventListener('click', (event) => event.stopPropagation());
   onPress('okBtn', () => call('accept'));
   onPress('xBtn', () => call('cancel'));
   onPress('retryBtn', () => call('retry'));
