@@ -15,29 +15,34 @@ const MOST_HALF = 250;
 const MARGIN = 24;
 const FULL = 50;
 const MOST_STEP_S = 0.05;
-/** What is left of the height when nobody listens: the voice's line. */
-const RESTING = 0.035;
-const SETTLED = 0.002;
+const LINE = 1.5;
+const CLOSED = 0.004;
 
-/** The voice as it is heard. Silence closes it into its line, which then needs no more drawing. */
+/** The voice as it is heard. When nobody listens it closes into its line, which needs no more drawing. */
 export function createMicrophoneRibbon({ clock, canvas, isShown, isListening, listen }: RibbonPorts) {
   const voice = createVoice();
   const calm = matchMedia('(prefers-reduced-motion: reduce)');
   let last = 0;
   let shown = 0;
-  let openness = RESTING;
+  let openness = 0;
   let ribbonTime = 0;
 
-  const target = () => (isListening() ? 1 : RESTING);
-  const isSettled = () => !isListening() && Math.abs(openness - RESTING) < SETTLED;
+  const isSettled = () => !isListening() && openness < CLOSED;
 
   function paint(now: number) {
     const place = canvas();
     const surface = place && surfaceOf(place);
     if (!surface) return;
-    const half = Math.min(MOST_HALF, surface.width / 2 - MARGIN);
+    const { context, width, height } = surface;
+    const half = Math.min(MOST_HALF, width / 2 - MARGIN);
+    context.fillStyle = getComputedStyle(place).color;
+    context.beginPath();
+    context.ellipse(width / 2, height / 2, half, LINE, 0, 0, 2 * Math.PI);
+    context.fill();
+    if (isSettled()) return;
     const full = FULL * openness;
     const body = 0.6 + 0.4 * shown;
+    context.globalAlpha = Math.min(1, openness * 4);
     paintRibbon(surface, voice, ribbonTime, {
       half,
       full,
@@ -46,6 +51,7 @@ export function createMicrophoneRibbon({ clock, canvas, isShown, isListening, li
       drift: voice.drift(now),
       glow: full / 15.5,
     });
+    context.globalAlpha = 1;
   }
 
   function draw(now: number) {
@@ -54,8 +60,7 @@ export function createMicrophoneRibbon({ clock, canvas, isShown, isListening, li
     const heard = isListening() ? Math.min(1, Math.max(0, (listen(now, seconds) - 0.04) / 0.6)) : 0;
     voice.push(now, heard);
     shown += (heard - shown) * Math.min(1, seconds * (heard > shown ? 22 : 5));
-    openness += (target() - openness) * (calm.matches ? 1 : Math.min(1, seconds * 9));
-    if (isSettled()) openness = RESTING;
+    openness += (Number(isListening()) - openness) * (calm.matches ? 1 : Math.min(1, seconds * 9));
     if (!calm.matches) ribbonTime += seconds * (0.5 + 1.5 * shown);
     paint(now);
   }

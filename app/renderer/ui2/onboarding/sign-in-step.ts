@@ -67,6 +67,11 @@ export function createSignInStep(u2: U2, redraw: () => void): SignInStep {
     focusField();
   }
 
+  async function google(merge?: 'merge' | 'discard') {
+    await signIn.google(merge);
+    u2.obRoot.querySelector<HTMLElement>('.auth-merge .btn')?.focus();
+  }
+
   function submit(event: SubmitEvent) {
     event.preventDefault();
     const form = event.currentTarget;
@@ -182,8 +187,8 @@ export function createSignInStep(u2: U2, redraw: () => void): SignInStep {
         'На этом компьютере уже есть %1 диктовок без входа. Перенести их в ваш аккаунт?',
         guest,
       )}</p>
-      <button class="btn is-main" @click=${() => signIn.google('merge')}>${tr('Перенести')}</button>
-      <button class="btn" @click=${() => signIn.google('discard')}>${tr('Не переносить')}</button>
+      <button class="btn is-main" @click=${() => google('merge')}>${tr('Перенести')}</button>
+      <button class="btn" @click=${() => google('discard')}>${tr('Не переносить')}</button>
     </div>`;
 
   return {
@@ -194,7 +199,7 @@ export function createSignInStep(u2: U2, redraw: () => void): SignInStep {
       <h1 tabindex="-1">${tr('Говори по-своему.')}<br /><em>${tr('Пиши на их языке.')}</em></h1>
       <p class="lead">${tr('Войдите, чтобы ваш голос и словарь были с вами на всех устройствах.')}</p>
       <div class="auth">
-        ${bigButton('google', 'Войти через Google', html`<svg class="ic g" viewBox="0 0 48 48" aria-hidden="true">${GOOGLE}</svg>`, () => signIn.google())}
+        ${bigButton('google', 'Войти через Google', html`<svg class="ic g" viewBox="0 0 48 48" aria-hidden="true">${GOOGLE}</svg>`, () => google())}
         ${box.isMailOpen ? mailRow() : bigButton('mail', 'Войти по почте', ic('mail'), () => act(signIn.openMail))}
         ${box.working === 'google' ? html`<button class="link" @click=${signIn.stopWaiting}>${tr('Отмена')}</button>` : nothing}
         ${box.isMailOpen ? nothing : problem()}

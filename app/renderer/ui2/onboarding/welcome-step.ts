@@ -3,7 +3,7 @@ import type { U2 } from '../core';
 import type { IconName } from '../core/icons';
 import type { Step } from './step';
 
-const KEY = svg`<rect x="24" y="9" width="72" height="36" rx="9" /><rect x="30" y="9" width="60" height="27" rx="7" /><path d="M50 27.5v3h20v-3" />`;
+const KEY = svg`<rect x="26" y="6" width="68" height="31" rx="9" /><path d="M26 29v8a9 9 0 0 0 9 9h50a9 9 0 0 0 9-9v-8M50 20v4h20v-4" />`;
 const TEXT = svg`<path d="M14 15h78M14 28h92M14 41h42" /><path class="caret" d="M66 34.5v13" />`;
 
 const WAY = [
