@@ -43,10 +43,13 @@ function sourceState() {
     const { size, mtimeMs } = statSync(path.join(root, file));
     return `${file} ${size} ${mtimeMs}`;
   });
-  return [process.env.MURVO_BUILD_API_BASE_URL ?? '', ...stamps].join('\n');
+  const settings = Object.entries(process.env).filter(([name]) => name.startsWith('MURVO_BUILD_'));
+  return [...settings.map(String).sort(), ...stamps].join('\n');
 }
 
 async function build() {
+  // The program looks for the small service where it will listen.
+  process.env.MURVO_BUILD_API_BASE_URL ??= `http://127.0.0.1:${process.env.MURVO_SERVICE_PORT || 8787}`;
   const state = sourceState();
   if (existsSync(path.join(root, 'dist/shell-host')) && isCurrent('build', state)) return;
   console.log('Building Murvo');
@@ -55,13 +58,13 @@ async function build() {
   remember('build', state);
 }
 
-/** `desktop`: with what the virtual desktop needs. */
-export async function prepare({ desktop = false } = {}) {
+/** `desktop`: with what the virtual desktop needs. `built` false: the caller builds by itself. */
+export async function prepare({ desktop = false, built = true } = {}) {
   process.chdir(root);
   checkNode();
   installPackages({ desktop });
   installModules();
-  await build();
+  if (built) await build();
 }
 
 /** Runs a command of this folder; what it can't do is told in one sentence, not as a crash. */
