@@ -14,6 +14,14 @@ export function createLiveBox(u2: U2, redraw: () => void) {
   let startedAt = 0;
   let clock = '';
   let timer: ReturnType<typeof setInterval> | undefined;
+  /** The key is up; the microphone listens on for the end of the last word. */
+  let ending = false;
+
+  api.onRecStop(() => {
+    ending = true;
+    clearInterval(timer);
+    redraw();
+  });
 
   function tick() {
     const next = clockLabel(performance.now() - startedAt);
@@ -22,9 +30,15 @@ export function createLiveBox(u2: U2, redraw: () => void) {
     redraw();
   }
 
+  const label = () => {
+    if (ending) return tr('ПИШУ');
+    return tr(u2.earLocal() ? 'СЛУШАЮ · ЭТОТ КОМПЬЮТЕР' : 'СЛУШАЮ · ОБЛАКО');
+  };
+
   return {
     begin() {
       clearInterval(timer);
+      ending = false;
       startedAt = performance.now();
       clock = clockLabel(0);
       timer = setInterval(tick, TICK_MS);
@@ -32,9 +46,9 @@ export function createLiveBox(u2: U2, redraw: () => void) {
     end: () => clearInterval(timer),
 
     view: () => html`
-      <div class="live">
+      <div class="live ${ending ? 'is-ending' : ''}">
         <span class="clock">${clock}</span>
-        <span class="lab"><i class="dot is-live"></i>${tr(u2.earLocal() ? 'СЛУШАЮ · ЭТОТ КОМПЬЮТЕР' : 'СЛУШАЮ · ОБЛАКО')}</span>
+        <span class="lab">${ending ? html`<i class="dot"></i>` : html`<i class="dot is-live"></i>`}${label()}</span>
       </div>
       <div class="live-acts">
         <button class="act" @click=${() => ask(() => api.requestAbort())}><i>${ic('x', 'lg')}</i>${tr('Отмена')}</button>
