@@ -21,12 +21,25 @@ const elementOf = (animation: Animation) => {
   return effect instanceof KeyframeEffect ? effect.target : null;
 };
 
+const pseudoOf = ({ effect }: Animation) => (effect instanceof KeyframeEffect ? effect.pseudoElement : null);
+const styleName = (animation: Animation) => (animation instanceof CSSAnimation ? animation.animationName : '?');
+
 function nameOf(animation: Animation): string {
   const element = elementOf(animation);
-  const name = animation instanceof CSSAnimation ? animation.animationName : '?';
   const place = element?.id ? `#${element.id}` : element?.classList[0] || element?.tagName;
-  const pseudo = animation.effect instanceof KeyframeEffect ? animation.effect.pseudoElement : null;
-  return `${name}@${place}${pseudo ?? ''}`;
+  return `${styleName(animation)}@${place}${pseudoOf(animation) ?? ''}`;
+}
+
+/** The engine keeps a paused animation for good, also when its element has lost it or has got it anew. */
+function isLeftOver(animation: Animation): boolean {
+  const element = elementOf(animation);
+  if (!element?.isConnected) return true;
+  const [name, pseudo] = [styleName(animation), pseudoOf(animation)];
+  const alike = element
+    .getAnimations({ subtree: true })
+    .filter((one) => elementOf(one) === element && styleName(one) === name && pseudoOf(one) === pseudo);
+  // The newest stands last.
+  return alike.at(-1) !== animation || !getComputedStyle(element, pseudo).animationName.split(', ').includes(name);
 }
 
 /**
@@ -58,8 +71,10 @@ export const joinAnimations: Join<'clockInfo'> = (u2: U2) => {
       animation.pause();
     }
     for (const animation of [...held.keys()]) {
-      // Its time is left alone: setting it would bring a cancelled animation back.
-      if (animation.playState === 'idle' || !elementOf(animation)?.isConnected) held.delete(animation);
+      // The time of a cancelled animation is left alone: setting it would bring it back.
+      if (animation.playState !== 'idle' && !isLeftOver(animation)) continue;
+      animation.cancel();
+      held.delete(animation);
     }
     awake = [...held.keys()].filter((animation) => {
       const element = elementOf(animation);
