@@ -97,6 +97,8 @@ export function createHub({ call, frame, words, chips, result }: HubPorts) {
     if (!kind) return;
     drawChoices(kind, shownItems, id);
     await call('set', { kind, id });
+    // An answer that is on its way may not know of it yet.
+    await hubFetch;
     await bringUpToDate();
     if (hubPicking === kind) closePick();
   }
@@ -168,5 +170,10 @@ export function createHub({ call, frame, words, chips, result }: HubPorts) {
     prefetchHub,
     left,
     keepOpen: () => clearTimeout(hubLeave),
+    /** Somebody else may be signed in when the pill comes back. */
+    forget(): void {
+      isKnown = false;
+      hubData = {};
+    },
   };
 }

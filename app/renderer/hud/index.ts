@@ -39,7 +39,7 @@ const hub = createHub({ call, frame, words, chips, result });
 const subtitles = createSubtitles({ call, frame, words, openLanguages: () => void languages.openSubPick() });
 const languages = createLanguages({ call, frame, words, subtitles });
 const agent = createAgentCard({ call, frame, words });
-const onState = createStateHandler({ frame, loop, words, chips, cards, result, subtitles, agent });
+const onState = createStateHandler({ frame, loop, words, chips, cards, result, hub, subtitles, agent });
 
 function keepOpen(): void {
   hub.keepOpen();

@@ -10,7 +10,7 @@ const FRAME_MS = 1000 / 60 - 2;
 /** For what moves slowly: a call's ribbon, a time running out. */
 const SLOW_FRAME_MS = 1000 / 30;
 const STILL = 0.002;
-const LIGHT_STEPS = 32;
+const LIGHT_MS = 50;
 
 /** How loud the call is, as it was told and as it is drawn. */
 export interface CallLevel {
@@ -48,6 +48,7 @@ export function createLoop(ports: LoopPorts) {
   let looping = false;
   let waiting = 0;
   let lastLv = '';
+  let litAt = 0;
   let drawnFor: { state: PillState; sentAt: number } | null = null;
 
   /** Rises fast and falls slowly. */
@@ -108,6 +109,15 @@ export function createLoop(ports: LoopPorts) {
     return isCounting || lvS >= STILL ? SLOW_FRAME_MS : null;
   }
 
+  /** Round the whole pill, so it costs as much as the ribbon: a third of the frames is plenty for something so soft. */
+  function light(now: number): void {
+    const lv = lvS.toFixed(2);
+    if (lv === lastLv || now - litAt < LIGHT_MS) return;
+    for (const element of lights) element.style.setProperty('--lv', lv);
+    lastLv = lv;
+    litAt = now;
+  }
+
   function loop(now: number): void {
     // A fast screen gets every second or fourth of its pictures.
     if (now - prev < FRAME_MS && !drawnFor) {
@@ -133,10 +143,7 @@ export function createLoop(ports: LoopPorts) {
     }
     const isCounting = ports.countDown(now);
     frame.reportSettled();
-    // Steps too small to see: each one paints the light round the whole pill anew.
-    const lv = (Math.round(lvS * LIGHT_STEPS) / LIGHT_STEPS).toFixed(3);
-    if (lv !== lastLv) for (const light of lights) light.style.setProperty('--lv', lv);
-    lastLv = lv;
+    light(now);
     askAgain(pace(isCounting));
   }
 

@@ -4,6 +4,7 @@ import type { Cards } from './cards';
 import type { Chips } from './chips';
 import { byId } from './elements';
 import type { Frame } from './frame';
+import type { Hub } from './hub';
 import type { Loop } from './loop';
 import type { Result } from './result';
 import type { Subtitles } from './subtitles';
@@ -26,13 +27,14 @@ export interface StatePorts {
   chips: Chips;
   cards: Cards;
   result: Result;
+  hub: Hub;
   subtitles: Subtitles;
   agent: ReturnType<typeof createAgentCard>;
 }
 
 /** The main process tells what a dictation is doing; the page only shows it. */
 export function createStateHandler(ports: StatePorts): (message?: StateMessage) => void {
-  const { frame, loop, words, chips, cards, result, subtitles, agent } = ports;
+  const { frame, loop, words, chips, cards, result, hub, subtitles, agent } = ports;
 
   /** The language comes before the hints, which are said in it. */
   function takeSurroundings(message: StateMessage): void {
@@ -78,7 +80,10 @@ export function createStateHandler(ports: StatePorts): (message?: StateMessage) 
   const aboutDictation = ['recording', 'processing', 'done', 'error', 'notice'];
 
   return (message = {}) => {
-    if (message.parked) return frame.hide();
+    if (message.parked) {
+      hub.forget();
+      return frame.hide();
+    }
     frame.show();
     if (message.unparked) return;
     const { state = 'idle', sentAt } = message;
