@@ -117,7 +117,7 @@ export const joinHome: Join<'syncVoiceRing'> = (u2: U2) => {
   u2.on('homeNotice', notice.show);
   u2.on('active', rail.syncVoiceRing);
 
-  for (const event of ['lang', 'ear', 'apps', 'model'] as const) u2.on(event, redraw);
+  for (const event of ['lang', 'ear', 'apps', 'model', 'offline'] as const) u2.on(event, redraw);
   engine.choices.onChange(redraw);
   engine.dictionary.onChange(redraw);
 

@@ -1,4 +1,6 @@
 const SHOWN_MS = 4600;
+/** A long one takes its time to be read. */
+const SHOWN_A_LETTER_MS = 60;
 
 /** The line under the resting wave that says what went wrong; a new one takes the place of the last. */
 export function createNoticeLine(redraw: () => void) {
@@ -16,10 +18,13 @@ export function createNoticeLine(redraw: () => void) {
     show(next: string) {
       drop();
       text = next;
-      timer = setTimeout(() => {
-        drop();
-        redraw();
-      }, SHOWN_MS);
+      timer = setTimeout(
+        () => {
+          drop();
+          redraw();
+        },
+        Math.max(SHOWN_MS, next.length * SHOWN_A_LETTER_MS),
+      );
       redraw();
     },
   };

@@ -152,6 +152,9 @@ export function createStripMotion(box: HTMLElement, row: HTMLElement, chosenInde
     measure();
     glide(chosenTarget(measured, [...row.children].indexOf(item), target));
   });
+  box.addEventListener('focusout', ({ relatedTarget }) => {
+    if (!(relatedTarget instanceof Node && box.contains(relatedTarget))) place(true);
+  });
   new ResizeObserver(() => place(false)).observe(box);
 
   return { place, restart: () => jump(0) };
