@@ -7,9 +7,10 @@ import { createSignIn } from './account/sign-in';
 import { agentsOff } from './agents';
 import { callsOff } from './calls';
 import { createBackground } from './core/background';
-import { GOOGLE_CLIENT_ID, VERSION } from './core/constants';
+import { GOOGLE_CLIENT_ID, UPDATE_FEED_URL, UPDATE_KEY, VERSION } from './core/constants';
 import { createDeviceIdentity } from './core/device-identity';
 import { makePrivateFolder } from './core/files';
+import { startHooks } from './core/hooks';
 import { createTexts } from './core/i18n';
 import { createLogger } from './core/logger';
 import { createSettings } from './core/settings';
@@ -29,7 +30,8 @@ import { createMainHandlers } from './ipc';
 import { createAddDictionaryTerm } from './ipc/dictionary';
 import { mainMessages } from './ipc/registry';
 import { createVoiceClips } from './ipc/voice-clips';
-import { modelsOff } from './models';
+import { cleanerOff, modelsOff } from './models';
+import { warmCleaner } from './models/warm-cleaner';
 import { createPill } from './pill';
 import { create as createPlatform } from './platform';
 import { createAppIcons } from './platform/app-icons';
@@ -48,6 +50,8 @@ import { createEnvironment } from './window/environment';
 import { createMainWindow } from './window/main-window';
 import { createTray } from './window/tray';
 import { createTrayIcons } from './window/tray-icon';
+import { createUpdates } from './window/updates';
+import { createUpdateService } from './window/updates-service';
 
 const program = path.dirname(fileURLToPath(import.meta.url));
 const automatedRun = process.env.MURVO_HEADLESS_CHECK === '1';
@@ -65,7 +69,7 @@ else
 function start(): void {
   const background = createBackground(logger);
   const { userData } = shell.app.folders;
-  const startedAtLogin = shell.app.arguments.includes('--autostart') || shell.loginItem.openedThisLaunch();
+  let startedAtLogin = shell.app.arguments.includes('--autostart');
   let quitting = false;
   shell.app.onQuitBegins(() => {
     quitting = true;
@@ -74,12 +78,15 @@ function start(): void {
   makePrivateFolder(userData);
   logger.init(userData);
   logger.info(`Murvo ${VERSION} (${shell.app.shellName} ${shell.app.shellVersion})`);
+  // One wrong turn must not cost what somebody is saying.
+  process.on('uncaughtException', (failure) => logger.error(failure.stack));
 
   const platform = createPlatform({
     logger,
     x11Input: createX11Input(),
     settings: () => settings.current(),
     appDir: program,
+    launch: shell.app.command,
     shell,
   });
   const store = createStore({
@@ -111,9 +118,6 @@ function start(): void {
   const texts = createTexts(() => current().uiLanguage);
 
   const deviceIdentity = createDeviceIdentity({ logger, platform });
-  deviceIdentity.load(userData);
-  logger.info(`Murvo starting; userData=${userData}`);
-
   const session = createSession({ logger, store });
   const pool = connectionPool();
   const apiRequest = createApiRequest({ logger, deviceIdentity, session, pool });
@@ -178,6 +182,7 @@ function start(): void {
       environment.forgetPushed();
       account.forgetPushed();
       environment.pushEnvironment();
+      updates.tellAgain();
       background('the first check', account.checkAfterPageLoad);
     },
     pageLeft: () => triggers.endCapture(),
@@ -358,6 +363,22 @@ function start(): void {
     addDictionaryTerm,
   });
 
+  const updates = createUpdates({
+    logger,
+    app: shell.app,
+    platform,
+    openService: () =>
+      createUpdateService({
+        feed: UPDATE_FEED_URL,
+        publicKey: UPDATE_KEY,
+        version: VERSION,
+        userData,
+        runsFrom: path.dirname(program),
+        run: platform.run,
+      }),
+    send: mainWindow.send,
+  });
+
   const handlers = createMainHandlers({
     logger,
     background,
@@ -400,7 +421,7 @@ function start(): void {
     macBundlePath: windowNames.macBundlePath,
     appIconImage: icons.appIconImage,
     applyPillVisibility: pill.applyHudVisibility,
-    installUpdate: () => false,
+    installUpdate: updates.installUpdate,
   });
   const messages = mainMessages(
     { ...handlers.requests, ...environment.requests, ...triggers.requests, ...clips.requests, ...dictation.requests },
@@ -409,8 +430,15 @@ function start(): void {
   );
 
   triggers.moveReservedShortcut();
+  deviceIdentity.load(userData);
+  logger.info(`Murvo starting; userData=${userData}`);
+  dictation.pruneKept();
   session.checkKeyring();
   platform.applyWindowModel();
+  if (!startedAtLogin && shell.loginItem.openedThisLaunch()) {
+    startedAtLogin = true;
+    logger.info('opened at login: the window stays in the menu bar');
+  }
   buildMenu(shell.menus, platform.id);
   mainWindow.create();
   pill.create();
@@ -419,6 +447,7 @@ function start(): void {
   if (!automatedRun && current().launchAtLogin === true) platform.applyLaunchAtLogin(true);
   environment.startGrantWatch();
   triggers.startPlatformPushToTalk();
+  updates.startUpdateChecks();
   shell.app.onAnyWindowFocused(() => {
     environment.recheckEnvironment();
     environment.startGrantWatch();
@@ -434,11 +463,24 @@ function start(): void {
   shell.app.onActivated(mainWindow.show);
   session.restore();
 
+  const lastSteps = [
+    shell.shortcuts.unregisterAll,
+    triggers.stopUiohook,
+    callsOff.endAll,
+    account.stopHealthPolling,
+    environment.stop,
+    triggers.stopPlatformPushToTalk,
+    updates.installOnQuit,
+  ];
   shell.app.onAboutToQuit(() => {
-    shell.shortcuts.unregisterAll();
-    triggers.stopUiohook();
-    account.stopHealthPolling();
-    environment.stop();
-    triggers.stopPlatformPushToTalk();
+    for (const step of lastSteps) background('the end', step);
+  });
+  startHooks({
+    logger,
+    app: shell.app,
+    session,
+    warmLocal: () => {},
+    warmCleaner: () => warmCleaner(cleanerOff),
+    clearCallSound: callsOff.clearLeftovers,
   });
 }

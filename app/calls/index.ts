@@ -59,7 +59,15 @@ export interface CallChanges {
   settingsChanged(): void;
 }
 
-export type Calls = CallSession & CallReplies & CallSubtitles & CallChanges;
+/** The sound server and the call log must not be left as a call has them. */
+export interface CallEnds {
+  /** At the quit, at once. */
+  endAll(): void;
+  /** After a run that did not end by itself. */
+  clearLeftovers(): unknown;
+}
+
+export type Calls = CallSession & CallReplies & CallSubtitles & CallChanges & CallEnds;
 
 const status: CallsStatus = {
   on: false,
@@ -125,4 +133,7 @@ export const callsOff: Calls = {
   cloudTurnedOn() {},
   hideSubtitles() {},
   settingsChanged() {},
+
+  endAll() {},
+  clearLeftovers() {},
 };

@@ -7,6 +7,10 @@ export const ACCOUNT_URL = `${DEFAULT_API_BASE_URL}/account`;
 /** Public; of the desktop client registered with Google. Without one that way of signing in is not set up. */
 export const GOOGLE_CLIENT_ID = typeof BUILD_GOOGLE_CLIENT_ID === 'string' ? BUILD_GOOGLE_CLIENT_ID : '';
 
+/** Where new versions are published, and the key that signs them. Without a key there are no updates. */
+export const UPDATE_FEED_URL = typeof BUILD_UPDATE_FEED_URL === 'string' ? BUILD_UPDATE_FEED_URL : '';
+export const UPDATE_KEY = typeof BUILD_UPDATE_KEY === 'string' ? BUILD_UPDATE_KEY : '';
+
 export const HEALTH_POLL_MS = 5000;
 
 /** Some applications drop synthetic keys that arrive together with the release of a real one. */

@@ -102,19 +102,20 @@ export function createDictation(ports: DictationPorts) {
     send: (push, payload: MainPushes['recovered']) => mainWindow.send(push, payload),
   });
 
-  const dropped = kept.pendingStore.prune().length;
-  const left = kept.pendingStore.list().length;
-  if (left + dropped > 0) {
-    const tooOld = dropped > 0 ? `, ${dropped} too old, dropped` : '';
-    logger.info(`kept recordings from before: ${left} to send${tooOld}`);
-  }
-
   return {
     requests: { ...recording.requests, ...liveTakes.requests, ...localTakes.requests, ...dictate.requests },
     oneWays: { ...recording.oneWays, ...liveTakes.oneWays, ...localTakes.oneWays },
     recording,
     handoff,
     resendKept,
+    /** At the start: what nobody could send in a week is given up. */
+    pruneKept(): void {
+      const dropped = kept.pendingStore.prune().length;
+      const left = kept.pendingStore.list().length;
+      if (left + dropped === 0) return;
+      const tooOld = dropped > 0 ? `, ${dropped} too old, dropped` : '';
+      logger.info(`kept recordings from before: ${left} to send${tooOld}`);
+    },
     /** What the pill asks and commands. */
     forPill: {
       recordingActive: recording.recordingActive,

@@ -144,8 +144,9 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       win.setVisibleOnAllWorkspaces(true);
     },
     windowFlags: () => ({}),
-    // Anything but an AppImage belongs to a package manager.
-    updateMode: () => (process.env.APPIMAGE ? 'auto' : 'notify'),
+    // An AppImage can be replaced, and the launcher of our own package looks for newer versions. Any other package
+    // belongs to its package manager.
+    updateMode: () => (process.env.APPIMAGE || process.env.MURVO_LAUNCHER ? 'auto' : 'notify'),
     machineId,
     environment({ globalKeysActive }) {
       const session = sessionType();

@@ -76,7 +76,9 @@ export interface AppPorts {
 
 export function createApp({ host, folders, version, windows, failed }: AppPorts) {
   const events = createEmitter<AppEvents>(failed);
-  const commandLine = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
+  // An installed package is started by its launcher, which picks the newest version.
+  const launcher = process.env.MURVO_LAUNCHER;
+  const command = launcher ? [launcher] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
   const lock = createInstanceLock(folders.userData, (line) => events.emit('second-launch', line));
   let quitting = false;
   let shellVersion = '';
@@ -104,7 +106,7 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
       return shellVersion;
     },
     packaged: !existsSync(path.join(folders.program, '../app/main.ts')),
-    executable: process.execPath,
+    command,
     arguments: process.argv.slice(2),
     folders,
     holdSingleInstance: () => lock.hold(process.argv.slice(2)),
@@ -114,7 +116,8 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
     onAboutToQuit: (listener) => events.on('about-to-quit', listener),
     // The host sees the end of the link and leaves too.
     exit: (code) => process.exit(code),
-    relaunch: () => startAfterThisOne(commandLine),
+    // Somebody has asked for it and wants to see it, also when the login had started this one.
+    relaunch: () => startAfterThisOne([...command, ...process.argv.slice(2).filter((text) => text !== '--autostart')]),
     onAnyWindowFocused: (listener) => events.on('focused', listener),
     onActivated: (listener) => events.on('activated', listener),
     onHostRestarted: (listener) => events.on('restarted', listener),

@@ -56,7 +56,8 @@ export interface ShellApp {
   readonly shellVersion: string;
   /** An installed package, not the sources. */
   readonly packaged: boolean;
-  readonly executable: string;
+  /** What starts the program, without its arguments. */
+  readonly command: readonly string[];
   readonly arguments: readonly string[];
   readonly folders: ShellFolders;
 
@@ -77,7 +78,7 @@ export interface ShellApp {
   /** Ends at once: no events, no windows asked. */
   exit(code: number): void;
   /**
-   * Starts the program again with the same arguments once this process has ended. Ending it is the caller's next step.
+   * Starts the program again, as by hand, once this process has ended. Ending it is the caller's next step.
    */
   relaunch(): void;
 

@@ -44,7 +44,8 @@ export function createShell({ version, logger, program }: ShellOptions): Shell {
   const { menus, trays } = createMenusAndTrays(host, failed);
   const secrets = createSecrets(async () => {
     const { AsyncEntry } = await import('@napi-rs/keyring');
-    return new AsyncEntry('murvo', 'data key');
+    // Left to choose, it would take the kernel's own store when there is no keyring, and that forgets at a restart.
+    return new AsyncEntry('murvo', 'data key', { linux: { store: 'secret-service' } });
   });
   const { app, events, setShellVersion } = createApp({
     host,

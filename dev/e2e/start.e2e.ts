@@ -5,7 +5,7 @@ import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
 
 const email = 'ada@example.org';
-const password = 'correct horse';
+const password = 'known to this test alone';
 const signUp = `murvo.signup(${JSON.stringify(email)}, ${JSON.stringify(password)})`;
 const isSignedIn = 'murvo.getState().then(({ state }) => state === "main")';
 
@@ -54,4 +54,5 @@ test('keeps the sign-in in the keyring and nowhere else', async ({ desktop, murv
   murvo.environment.DBUS_SESSION_BUS_ADDRESS = 'unix:path=/nowhere';
   await murvo.start();
   await murvo.main.until('murvo.getState().then(({ state }) => state === "auth")');
+  expect(murvo.log()).toContain('no OS keyring available; the login will not persist');
 });

@@ -7,19 +7,31 @@ import esbuild from 'esbuild';
 export const root = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '../..');
 const dist = path.join(root, 'dist');
 
+/** They load their own binaries from beside themselves, so they stay outside of the bundles. */
+export const NATIVE_MODULES = ['koffi', 'uiohook-napi', '@napi-rs/keyring'];
+
 async function filesBelow(folder) {
   const entries = await readdir(path.join(root, folder), { recursive: true, withFileTypes: true }).catch(() => []);
   return entries.filter((e) => e.isFile()).map((e) => path.join(e.parentPath ?? e.path, e.name));
 }
 
-/** The bundles, found by name: a new helper process or bridge script needs no line here. */
-async function bundles() {
+async function buildSettings(changed) {
   const { version } = JSON.parse(await readFile(path.join(root, 'package.json'), 'utf8'));
-  const define = {
-    BUILD_VERSION: JSON.stringify(version),
-    BUILD_API_BASE_URL: JSON.stringify(process.env.MURVO_BUILD_API_BASE_URL ?? 'http://127.0.0.1:8787'),
-    BUILD_GOOGLE_CLIENT_ID: JSON.stringify(process.env.MURVO_BUILD_GOOGLE_CLIENT_ID ?? ''),
+  const settings = { ...process.env, ...changed };
+  const apiBaseUrl = settings.MURVO_BUILD_API_BASE_URL ?? 'http://127.0.0.1:8787';
+  const values = {
+    BUILD_VERSION: settings.MURVO_BUILD_VERSION ?? version,
+    BUILD_API_BASE_URL: apiBaseUrl,
+    BUILD_GOOGLE_CLIENT_ID: settings.MURVO_BUILD_GOOGLE_CLIENT_ID ?? '',
+    BUILD_UPDATE_FEED_URL: settings.MURVO_BUILD_UPDATE_FEED_URL ?? `${apiBaseUrl}/download`,
+    BUILD_UPDATE_KEY: settings.MURVO_BUILD_UPDATE_KEY ?? '',
   };
+  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, JSON.stringify(value)]));
+}
+
+/** The bundles, found by name: a new helper process or bridge script needs no line here. */
+async function bundles(dist, settings) {
+  const define = await buildSettings(settings);
   const sources = await filesBelow('app');
   const named = (pattern) => sources.filter((file) => pattern.test(path.relative(root, file)));
   const node = {
@@ -29,8 +41,7 @@ async function bundles() {
     format: 'esm',
     define,
     sourcemap: 'linked',
-    // Native modules load their own binaries from beside themselves.
-    external: ['koffi', 'uiohook-napi', '@napi-rs/keyring'],
+    external: NATIVE_MODULES,
     banner: {
       js: "import { createRequire as bundleRequire } from 'node:module'; const require = bundleRequire(import.meta.url);",
     },
@@ -67,7 +78,7 @@ async function bundles() {
   ].filter((bundle) => Object.keys(bundle.entryPoints).length > 0);
 }
 
-async function copyFiles() {
+async function copyFiles(dist) {
   const copies = (await filesBelow('app/renderer')).filter((file) => !/\.ts$/.test(file));
   for (const file of copies) {
     const target = path.join(dist, 'pages', path.relative(path.join(root, 'app/renderer'), file));
@@ -85,11 +96,12 @@ async function copyFiles() {
   }
 }
 
-export async function build({ clean = false } = {}) {
-  if (clean) await rm(dist, { recursive: true, force: true });
+/** `settings`: build settings beside those in the environment. */
+export async function build({ clean = false, folder = dist, settings = {} } = {}) {
+  if (clean) await rm(folder, { recursive: true, force: true });
   await Promise.all([
-    ...(await bundles()).map((options) => esbuild.build({ logLevel: 'warning', ...options })),
-    copyFiles(),
+    ...(await bundles(folder, settings)).map((options) => esbuild.build({ logLevel: 'warning', ...options })),
+    copyFiles(folder),
   ]);
 }
 

@@ -1,0 +1,80 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
+import type { SlowCall } from '../shell/contract';
+import { keepOutOfSwap, startHooks } from './hooks';
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
+
+function setup(token: string | null) {
+  vi.useFakeTimers();
+  vi.stubEnv('MURVO_KEEP_MEMORY', '0');
+  const lines: string[] = [];
+  const done: string[] = [];
+  const log = (line: unknown) => lines.push(String(line));
+  let slow: (call: SlowCall) => void = () => {};
+  startHooks({
+    logger: { info: log, warn: log },
+    app: {
+      onSlowCall(listener) {
+        slow = listener;
+        return () => {};
+      },
+    },
+    session: { token: () => token },
+    warmLocal: () => done.push('local'),
+    warmCleaner() {
+      done.push('cleaner');
+      throw new Error('no patterns');
+    },
+    clearCallSound: () => done.push('sound'),
+  });
+  return { lines, done, slow };
+}
+
+it.each([
+  ['token', ['cleaner', 'sound', 'local']],
+  [null, ['cleaner', 'sound']],
+])('does the slow first things ahead, and fails without a trace (signed in: %s)', (token, expected) => {
+  const { lines, done } = setup(token);
+  vi.advanceTimersByTime(20_000);
+  expect(done).toEqual(expected);
+  expect(lines).toEqual([]);
+});
+
+it('tells of moments in which everything waited', () => {
+  const { lines, slow } = setup(null);
+  vi.advanceTimersByTime(1000);
+  const clock = vi.spyOn(performance, 'now').mockReturnValueOnce(performance.now() + 250 + 1400);
+  vi.advanceTimersByTime(250);
+  clock.mockRestore();
+  slow({ kind: 'window', operation: 'dragFile', milliseconds: 4000 });
+  slow({ kind: 'clipboard', operation: 'readClipboard', milliseconds: 340 });
+  expect(lines).toEqual([
+    'main process: held for 1400 ms (the key, the pill and the windows waited)',
+    'slow window-system call: clipboard.readClipboard took 340 ms',
+  ]);
+});
+
+it.each([
+  ['app-gnome-murvo-4711.scope', '0', 'memory: app-gnome-murvo-4711.scope kept out of the swap'],
+  ['app-Murvo-1.scope', '4', 'memory: app-Murvo-1.scope left to the system (systemctl 4)'],
+  ['app-Murvo-1.scope', null, 'memory: no systemctl - left to the system'],
+  ['vte-spawn-1.scope', '0', "memory: not in a scope of Murvo's own (vte-spawn-1.scope) - left to the system"],
+  ['', '0', "memory: not in a scope of Murvo's own (none) - left to the system"],
+])('keeps the memory of its own scope "%s" (%s)', async (unit, status, expected) => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'murvo-hooks-'));
+  const groups = path.join(folder, 'cgroup');
+  writeFileSync(groups, `12:pids:/x\n0::/user.slice/${unit}\n`);
+  const command = 'test "$*" = "--user set-property --runtime $4 MemorySwapMax=0 MemoryLow=700M" || exit 99';
+  if (status) writeFileSync(path.join(folder, 'systemctl'), `#!/bin/sh\n${command}\nexit ${status}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', folder);
+  const lines: unknown[] = [];
+  keepOutOfSwap({ info: (line) => lines.push(line) }, groups);
+  await expect.poll(() => lines).toEqual([expected]);
+  rmSync(folder, { recursive: true });
+});

@@ -1,0 +1,74 @@
+import { spawn } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import type { ShellApp } from '../shell/contract';
+import { quietly } from './background';
+import type { Logger } from './logger';
+
+export interface HooksPorts {
+  logger: Pick<Logger, 'info' | 'warn'>;
+  app: Pick<ShellApp, 'onSlowCall'>;
+  session: { token(): string | null };
+  /** Loads the local recogniser when it is chosen and installed. */
+  warmLocal(): unknown;
+  /** Builds the patterns that clean what this computer has heard. */
+  warmCleaner(): unknown;
+  /** Takes back what an earlier run that did not end has left in the sound server. */
+  clearCallSound(): unknown;
+}
+
+const WARM_CLEANER_MS = 4000;
+const CLEAR_SOUND_MS = 8000;
+const WARM_LOCAL_MS = 20_000;
+const BEAT_MS = 250;
+const HELD_MS = 1000;
+/** They wait for a person, or for a whole page. */
+const SLOW_BY_NATURE = new Set(['create', 'load', 'dragFile', 'openDialog', 'popUpMenu', 'reveal']);
+
+/** What runs beside the start: work done ahead, and watches that make a slow moment visible in the log. */
+export function startHooks(ports: HooksPorts): void {
+  const { logger, app } = ports;
+  const later = (ms: number, work: () => unknown) => setTimeout(() => quietly(work), ms).unref();
+
+  later(WARM_CLEANER_MS, ports.warmCleaner);
+  later(WARM_LOCAL_MS, () => (ports.session.token() === null ? undefined : ports.warmLocal()));
+  if (process.env.MURVO_TIME_X !== '0') {
+    app.onSlowCall(({ kind, operation, milliseconds }) => {
+      if (SLOW_BY_NATURE.has(operation)) return;
+      logger.warn(`slow window-system call: ${kind}.${operation} took ${milliseconds} ms`);
+    });
+  }
+  watchMainThread(logger);
+  if (process.platform !== 'linux') return;
+  if (process.env.MURVO_KEEP_MEMORY !== '0') quietly(() => keepOutOfSwap(logger));
+  later(CLEAR_SOUND_MS, ports.clearCallSound);
+}
+
+/** By a clock that stands still while the computer sleeps. */
+function watchMainThread(logger: Pick<Logger, 'warn'>): void {
+  let last = performance.now();
+  setInterval(() => {
+    const now = performance.now();
+    const late = Math.round(now - last - BEAT_MS);
+    last = now;
+    if (late > HELD_MS) logger.warn(`main process: held for ${late} ms (the key, the pill and the windows waited)`);
+  }, BEAT_MS).unref();
+}
+
+/** The moments after a key press must not wait for memory to come back from the disk. */
+export function keepOutOfSwap(logger: Pick<Logger, 'info'>, groups = '/proc/self/cgroup'): void {
+  const line = readFileSync(groups, 'utf8')
+    .split('\n')
+    .find((text) => text.startsWith('0::'));
+  const unit = line?.slice(3).trim().split('/').at(-1) ?? '';
+  // Another's scope, as a terminal's, is not for this program to change.
+  if (!/^app-.*murvo.*\.scope$/i.test(unit)) {
+    logger.info(`memory: not in a scope of Murvo's own (${unit || 'none'}) - left to the system`);
+    return;
+  }
+  const limits = ['MemorySwapMax=0', 'MemoryLow=700M'];
+  const child = spawn('systemctl', ['--user', 'set-property', '--runtime', unit, ...limits], { stdio: 'ignore' });
+  child.on('error', () => logger.info('memory: no systemctl - left to the system'));
+  child.on('exit', (code) => {
+    logger.info(`memory: ${unit} ${code === 0 ? 'kept out of the swap' : `left to the system (systemctl ${code})`}`);
+  });
+}
