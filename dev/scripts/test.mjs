@@ -1,6 +1,6 @@
 // Runs every check and test, and ends with "N passed, N failed".
 import { spawn } from 'node:child_process';
-import { readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { command, prepare } from './prepare.mjs';
 import { root } from './stamps.mjs';
@@ -26,23 +26,28 @@ async function check(tool, parameters) {
   return { passed: 0, failed: code === 0 ? 0 : 1, skipped: 0, output };
 }
 
+/** The runner lists every passing file first; what failed begins with a ruled heading. */
+function whatFailed(output) {
+  const heading = output.search(/^.*⎯.* (Failed|Unhandled) /m);
+  return heading < 0 ? output : output.slice(heading);
+}
+
 /** The figures come from the runner's own report. */
 async function tests(project) {
   const report = path.join(root, `.cache/results/${project}.json`);
   rmSync(report, { force: true });
   const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`];
   const { code, output } = await run('vitest', ['run', '--project', project, ...reporters]);
-  const result = { passed: 0, failed: 0, skipped: 0, output };
-  try {
+  const result = { passed: 0, failed: 0, skipped: 0, output: whatFailed(output) };
+  if (existsSync(report)) {
     const told = JSON.parse(readFileSync(report, 'utf8'));
     // A file that could not be loaded has no tests to fail.
     const broken = told.testResults.filter((file) => file.status === 'failed' && file.assertionResults.length === 0);
     result.passed = told.numPassedTests;
     result.failed = told.numFailedTests + broken.length;
     result.skipped = told.numPendingTests + told.numTodoTests;
-  } catch {
-    result.output += `\nThe runner left no report (code ${code}).`;
   }
+  // Whatever else went wrong stands in the runner's output.
   if (code !== 0) result.failed ||= 1;
   return result;
 }
