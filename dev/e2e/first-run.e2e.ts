@@ -10,7 +10,7 @@ const email = 'ada@example.org';
 const password = 'correct horse';
 
 const page = (number: number) => `document.querySelector('.ob-step:nth-of-type(${number + 1}).is-on')`;
-const isHome = '!U2.isOb() && !document.documentElement.classList.contains("u2-boot")';
+const isHome = '!U2.isOb() && !document.documentElement.classList.contains("is-changing")';
 const focused = (name: string) => `document.activeElement.name === '${name}'`;
 
 async function enterMail({ input }: Desktop, main: Page): Promise<void> {
@@ -131,10 +131,11 @@ test('stays where the person is without a connection, and begins anew when they 
   await main.until('document.querySelector(".miccard.is-listen")');
   await main.evaluate('murvo.logout()');
   await main.until(page(0));
-  await main.until('document.querySelector(".miccard.is-idle")');
 
-  await murvo.main.evaluate(`murvo.login('${email}', '${password}')`);
+  await main.evaluate(`murvo.login('${email}', '${password}')`);
   await main.until(page(1));
+  await main.evaluate('U2.obGo(2)');
+  await main.until('document.querySelector(".miccard.is-idle")');
   await main.evaluate('U2.obGo(3)');
   service.control.script({ path: '/healthz', times: 0, status: 503 });
   await main.until('murvo.getState().then(({ state }) => state === "unreachable")', { within: 40_000 });

@@ -9,8 +9,8 @@ const NAMES: Record<string, string> = { Control: 'Ctrl', Command: '⌘', Super: 
 const BARS = Array.from({ length: 7 }, () => html`<i></i>`);
 
 export interface KeyStep extends Step {
-  /** The key as a person reads it. */
-  label(): string;
+  /** The key that will start a dictation, as a person reads it. */
+  working(): string;
 }
 
 export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
@@ -29,8 +29,7 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
 
   const isPreset = () => trigger.presets.some(([value]) => value === trigger.value());
 
-  function label(): string {
-    const value = trigger.value();
+  function nameOf(value: string): string {
     const preset = trigger.presets.find(([known]) => known === value);
     if (preset) return preset[1];
     if (isMac) return u2.keyLabel(value);
@@ -38,6 +37,13 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
       .split('+')
       .map((part) => NAMES[part] ?? part)
       .join('+');
+  }
+
+  const label = () => nameOf(trigger.value());
+  /** Another program may hold the chosen one; then a free one stands in for it. */
+  function working(): string {
+    const env = engine.environment.lastEnv();
+    return env?.hotkeyConflict && env.hotkeyActive ? nameOf(env.hotkeyActive) : label();
   }
 
   /** A mouse from above, with the button on its side. */
@@ -64,7 +70,7 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
 
   return {
     name: 'Кнопка',
-    label,
+    working,
     enter: trigger.enter,
     leave: trigger.leave,
     keyDown(event) {

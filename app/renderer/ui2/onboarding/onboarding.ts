@@ -31,7 +31,12 @@ export const joinOnboarding: Join<'obGo'> = (u2) => {
   const microphone = createMicrophoneStep(u2, draw);
   const key = createKeyStep(u2, draw);
   const quiz = createQuizStep(u2, draw, focusHeading);
-  const done = createDoneStep(u2, { keyLabel: key.label, microphone: microphone.summary, style: quiz.summary, finish });
+  const done = createDoneStep(u2, {
+    keyLabel: key.working,
+    microphone: microphone.summary,
+    style: quiz.summary,
+    finish,
+  });
   const steps = [signIn, createWelcomeStep(u2), microphone, createLanguagesStep(u2, draw), key, quiz, done];
   const last = steps.length - 1;
 
@@ -60,7 +65,7 @@ export const joinOnboarding: Join<'obGo'> = (u2) => {
     isFinishing = true;
     flow.step().leave?.();
     const { classList } = document.documentElement;
-    classList.add('u2-boot');
+    classList.add('is-changing');
     await new Promise((resolve) => setTimeout(resolve, COVERED_MS));
     await account.saveSettings({
       welcomed: true,
@@ -70,7 +75,7 @@ export const joinOnboarding: Join<'obGo'> = (u2) => {
     });
     const state = await ask(() => api.getState());
     if (state) engine.applyState(state);
-    classList.remove('u2-boot');
+    classList.remove('is-changing');
     isFinishing = false;
     if (!u2.isOb()) flow.go(0);
   }
@@ -90,7 +95,9 @@ export const joinOnboarding: Join<'obGo'> = (u2) => {
   const page = (step: Step, index: number) => {
     const at = flow.at();
     const place = index === at ? 'is-on' : index < at ? 'is-before' : 'is-after';
-    return html`<section class="ob-step ${place}" .inert=${index !== at}><div>${step.view()}</div></section>`;
+    // The others would only keep the first picture waiting.
+    const isNear = Math.abs(index - at) <= 1;
+    return html`<section class="ob-step ${place}" .inert=${index !== at}><div>${isNear ? step.view() : nothing}</div></section>`;
   };
 
   const footer = () => {
@@ -170,5 +177,6 @@ export const joinOnboarding: Join<'obGo'> = (u2) => {
   });
   on('state', draw);
   on('lang', draw);
+  engine.environment.onChange(draw);
   return { obGo: flow.go };
 };

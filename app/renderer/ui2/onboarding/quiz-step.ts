@@ -51,7 +51,8 @@ export function createQuizStep(u2: U2, redraw: () => void, turned: () => void): 
 
   function answers() {
     const card = quiz.cards()[quiz.at()];
-    if (!card) return nothing;
+    if (!card && quiz.phase() === 'loading') return nothing;
+    if (!card) return html`<button class="btn" @click=${quiz.enter}>${ic('retry')}${tr('Ещё раз')}</button>`;
     const options = answersOf(card);
     const isLeaving = quiz.phase() === 'leaving' || quiz.phase() === 'sending';
     return keyed(
@@ -83,7 +84,7 @@ export function createQuizStep(u2: U2, redraw: () => void, turned: () => void): 
     back: quiz.back,
     summary: () => quiz.cardName() ?? (quiz.isFinished() ? quiz.labels().slice(0, 2).join(' · ') : ''),
     view: () => html`
-      <p class="cap ${quiz.isRefused() ? 'is-err' : ''}" role="status">${label()}</p>
+      <p class=${quiz.isRefused() ? 'refused' : 'cap'} role="status">${label()}</p>
       <h1 tabindex="-1" class="is-question">${title()}</h1>
       <div class="pips" aria-hidden="true">${pips()}</div>
       <div class="answer-place">

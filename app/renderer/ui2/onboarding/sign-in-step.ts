@@ -51,7 +51,10 @@ export function createSignInStep(u2: U2, redraw: () => void): SignInStep {
 
   function focusField() {
     const row = u2.obRoot.querySelector('.auth-row');
-    row?.querySelector<HTMLElement>('[aria-invalid=true], input')?.focus();
+    const field = row?.querySelector<HTMLInputElement>('[aria-invalid=true]') ?? row?.querySelector('input');
+    field?.focus();
+    // What was refused as a whole is replaced by the next letter; what lacks a letter is not.
+    if (box.problem && !box.problemIn) field?.select();
   }
 
   /** The new fields are empty, so what was known of the old ones goes. */
