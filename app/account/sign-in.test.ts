@@ -183,6 +183,12 @@ describe('signing in through Google', () => {
       { ok: false, status: 409, message: 'merge_required' },
       'You&#39;re in',
     ],
+    [
+      '?code=1',
+      [401, { detail: 'code expired' }],
+      { ok: false, status: 401, message: expect.stringMatching(/sign/i) },
+      'You&#39;re in',
+    ],
   ] as const)('coming back with "%s", the service saying %j', async (query, answer, expected, title) => {
     const run = await program({ '/auth/google/desktop': [...answer] });
     const reply = run.googleSignIn();
@@ -190,6 +196,15 @@ describe('signing in through Google', () => {
     expect(await reply).toEqual(expected);
     expect(page).toContain(`<h1>${title}</h1>`);
     expect(run.session.token()).toBeNull();
+  });
+
+  it('speaks of the connection when the service has gone meanwhile', async () => {
+    const run = await program({});
+    const reply = run.googleSignIn();
+    await run.service.close();
+    await comeBack(run, '?code=1');
+    expect(await reply).toEqual({ ok: false, status: 0, message: 'Network error — check your connection.' });
+    expect(run.written()).toContain('google sign-in failed: network error');
   });
 
   it('gives up when nobody comes back', async () => {

@@ -15,7 +15,8 @@ const isBusy = (error: unknown) => error instanceof Error && 'code' in error && 
 export function createAsks() {
   const sleeper = new Int32Array(new SharedArrayBuffer(4));
   const piece = Buffer.alloc(4096);
-  let pipes: { to: number; from: number } | null = null;
+  /** `owed`: the answer to the last question has not come yet. */
+  let pipes: { to: number; from: number; text: string; owed: boolean } | null = null;
 
   function close(): void {
     if (!pipes) return;
@@ -24,30 +25,36 @@ export function createAsks() {
     pipes = null;
   }
 
-  function readLine(from: number): string {
-    const end = performance.now() + ANSWER_WITHIN_MS;
-    let text = '';
-    while (!text.endsWith('\n')) {
+  function readLine(answers: { from: number; text: string }, within: number): string | null {
+    const end = performance.now() + within;
+    while (!answers.text.includes('\n')) {
       try {
-        const count = readSync(from, piece);
+        const count = readSync(answers.from, piece);
         if (count === 0) throw new Error('the window host has gone');
-        text += piece.toString('utf8', 0, count);
+        answers.text += piece.toString('utf8', 0, count);
       } catch (error) {
-        if (!isBusy(error) || performance.now() > end) throw error;
+        if (!isBusy(error)) throw error;
+        if (performance.now() >= end) return null;
         // A wait without turning the event loop: the answer takes a fraction of a millisecond.
         Atomics.wait(sleeper, 0, 0, NAP_MS);
       }
     }
-    return text;
+    const length = answers.text.indexOf('\n') + 1;
+    const line = answers.text.slice(0, length);
+    answers.text = answers.text.slice(length);
+    return line;
   }
 
   function ask(question: { ask: string } & Record<string, unknown>): Told | null {
     if (!pipes) return null;
     try {
+      // A late answer must not be taken for the next one, nor be waited for again.
+      if (pipes.owed && readLine(pipes, 0) === null) return null;
       writeSync(pipes.to, `${JSON.stringify(question)}\n`);
-      return JSON.parse(readLine(pipes.from)) as Told;
+      const line = readLine(pipes, ANSWER_WITHIN_MS);
+      pipes.owed = line === null;
+      return line === null ? null : (JSON.parse(line) as Told);
     } catch {
-      // Late answers would be taken for the next ones.
       close();
       return null;
     }
@@ -63,7 +70,8 @@ export function createAsks() {
       const [to, from] = descriptors.map((descriptor) => `/proc/${pid}/fd/${Number(descriptor)}`);
       if (!to || !from) return;
       const writing = openSync(to, constants.O_WRONLY);
-      pipes = { to: writing, from: openSync(from, constants.O_RDONLY | constants.O_NONBLOCK) };
+      const reading = openSync(from, constants.O_RDONLY | constants.O_NONBLOCK);
+      pipes = { to: writing, from: reading, text: '', owed: false };
       ask({ ask: 'hello' });
     },
   } satisfies Asks & Record<string, unknown>;

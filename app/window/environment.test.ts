@@ -1,9 +1,23 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createBackground } from '../core/background';
+import type { PlatformAdapter } from '../platform/contract';
+import { createLinuxAdapter } from '../platform/linux';
+import { createX11Input } from '../platform/x11-input';
 import { DEFAULT_SETTINGS, type Settings } from '../shared/settings';
 import { createEnvironment, hotkeyStatusWord } from './environment';
 
-function setup(options: { granted?: boolean; required?: boolean; settings?: Partial<Settings> } = {}) {
+interface Options {
+  granted?: boolean;
+  required?: boolean;
+  settings?: Partial<Settings>;
+  /** In place of a computer that always has everything. */
+  computer?: Pick<PlatformAdapter, 'environment'>;
+}
+
+function setup(options: Options = {}) {
   const state = {
     settings: { ...DEFAULT_SETTINGS, ...options.settings },
     granted: options.granted ?? true,
@@ -20,6 +34,7 @@ function setup(options: { granted?: boolean; required?: boolean; settings?: Part
     background: createBackground({ warn: log }),
     platform: {
       environment: () => ({ session: 'x11', canPaste: state.canPaste, needsInputGroup: false, hotkeyReliable: true }),
+      ...options.computer,
       grant: {
         required: options.required ?? false,
         status: () => state.granted,
@@ -50,7 +65,9 @@ function setup(options: { granted?: boolean; required?: boolean; settings?: Part
       somethingHeld: () => state.settings.pushToTalk,
       platformPttStarted: () => false,
       startPlatformPushToTalk() {},
-      watch() {},
+      watch() {
+        state.listens = state.canListen;
+      },
     },
     send: (push, payload) => state.sent.push([push, payload]),
     pushState() {},
@@ -75,6 +92,30 @@ describe('the report', () => {
     environment.forgetPushed();
     environment.pushEnvironment();
     expect(state.sent).toHaveLength(3);
+  });
+
+  it('follows a tool and the right to the input devices as they come and go', async () => {
+    const tools = mkdtempSync(path.join(tmpdir(), 'murvo-tools-'));
+    vi.stubEnv('PATH', tools);
+    vi.stubEnv('XDG_SESSION_TYPE', 'wayland');
+    const x11Input = { ...createX11Input(), available: () => false };
+    const logger = { info() {}, warn() {} };
+    const computer = createLinuxAdapter({ logger, x11Input, settings: () => DEFAULT_SETTINGS, appDir: '' });
+    const { environment, state } = setup({ computer });
+    Object.assign(state, { canListen: false, listens: false });
+    const expectWithin5s = async (expected: object) => {
+      await vi.advanceTimersByTimeAsync(5000);
+      expect(state.sent.at(-1)).toEqual(['environment', expect.objectContaining(expected)]);
+    };
+    environment.startActivation();
+    await expectWithin5s({ canPaste: false, hasYdotool: false, needsInputGroup: true });
+    writeFileSync(path.join(tools, 'ydotool'), '', { mode: 0o755 });
+    await expectWithin5s({ canPaste: true, hasYdotool: true, needsInputGroup: true });
+    state.canListen = true;
+    await expectWithin5s({ canPaste: true, globalKeysActive: true, needsInputGroup: false });
+    rmSync(tools, { recursive: true });
+    await expectWithin5s({ canPaste: false, hasYdotool: false });
+    vi.unstubAllEnvs();
   });
 
   it.each([

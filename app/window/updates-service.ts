@@ -1,5 +1,5 @@
 import { createHash, createPublicKey, verify } from 'node:crypto';
-import { createWriteStream, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { createWriteStream, existsSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { Readable } from 'node:stream';
@@ -54,6 +54,9 @@ function readFeed(feed: unknown, publicKey: string): Release {
   if (system !== SYSTEM || !/^\d+(\.\d+)*$/.test(version)) throw new Error('the feed is for another system');
   return { version, file, size, sha256 };
 }
+
+/** Many people keep their settings folder elsewhere, behind a link. */
+const realPath = (folder: string) => (existsSync(folder) ? realpathSync(folder) : folder);
 
 const versionIn = (folder: string): string | null => {
   const file = path.join(folder, 'version');
@@ -152,6 +155,6 @@ export function createUpdateService(options: UpdateServiceOptions) {
     install: () => putInPlace(next, program),
 
     /** What an earlier update has left, and a version that the installed package has caught up with. */
-    tidy: () => remove(replaced, ...(runsFrom === program ? [] : [program])),
+    tidy: () => remove(replaced, ...(realPath(program) === realPath(runsFrom) ? [] : [program])),
   };
 }

@@ -15,7 +15,8 @@ const PROGRAM = [
 /** For a desktop that nobody sees. */
 const VIRTUAL_DESKTOP = [
   ['xvfb', 'x11-xkb-utils', 'openbox', 'picom', 'fonts-dejavu-core', 'dbus-daemon', 'dbus-bin', 'at-spi2-core'],
-  ['gnome-keyring', 'mousepad', 'xterm', 'zenity', 'xclip', 'tmux', 'git', 'libglib2.0-bin', 'pocketsphinx-testdata'],
+  ['gnome-keyring', 'mousepad', 'xterm', 'zenity', 'xclip', 'tmux', 'git', 'libglib2.0-bin'],
+  ['pocketsphinx-testdata', 'dpkg-dev'],
 ].flat();
 
 /** Either of the two sound servers will do; installing one beside the other can take the person's sound away. */
