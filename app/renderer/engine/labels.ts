@@ -1,5 +1,6 @@
 import { type LanguageRow, MURVO_SPEAK } from '../../shared/languages';
-import { MURVO_I18N, type TextKey } from '../../texts';
+import type { TextKey } from '../../texts';
+import { MURVO_I18N } from '../kit/tables';
 import type { ChoiceList, ChoiceRow, Choices } from './choices';
 
 export type Labels = ReturnType<typeof createLabels>;

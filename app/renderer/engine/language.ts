@@ -1,7 +1,9 @@
 import { MURVO_RTL } from '../../shared/languages';
-import { MURVO_I18N, type TextKey } from '../../texts';
+import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
 import { murvoSetPlatform, murvoT } from '../kit/i18n';
+import { latest } from '../kit/latest';
+import { isUiLanguage, withTexts } from '../kit/tables';
 
 export type Language = ReturnType<typeof createLanguage>;
 
@@ -9,6 +11,7 @@ export type Language = ReturnType<typeof createLanguage>;
 export function createLanguage(root: HTMLElement) {
   let uiLang = 'en';
   const changed = createAnnouncer<[language: string]>('interface language');
+  const turn = latest();
   const text = (key: TextKey) => murvoT(uiLang, key);
   return {
     uiLang: () => uiLang,
@@ -20,12 +23,16 @@ export function createLanguage(root: HTMLElement) {
     onChange: changed.hear,
 
     applyI18n(wanted: string) {
-      const next = Object.hasOwn(MURVO_I18N, wanted) ? wanted : 'en';
-      root.lang = next;
-      root.dir = MURVO_RTL.has(next) ? 'rtl' : 'ltr';
-      if (next === uiLang) return;
-      uiLang = next;
-      changed.tell(next);
+      const current = turn();
+      const next = isUiLanguage(wanted) ? wanted : 'en';
+      withTexts(next, () => {
+        if (!current()) return;
+        root.lang = next;
+        root.dir = MURVO_RTL.has(next) ? 'rtl' : 'ltr';
+        if (next === uiLang) return;
+        uiLang = next;
+        changed.tell(next);
+      });
     },
 
     setPlatform(platform: string) {

@@ -1,11 +1,13 @@
 import { findPhrase } from '../../shared/texts';
-import { U2_STR } from '../../texts/phrases';
+import { latest } from '../kit/latest';
+import { U2_STR, withTexts } from '../kit/tables';
 
 export type Words = ReturnType<typeof createWords>;
 
 /** What the page says. Every text is named by its Russian phrase. */
 export function createWords() {
   let lang = 'ru';
+  const turn = latest();
   const tr = (phrase: string, ...values: unknown[]) => findPhrase(U2_STR, lang, phrase, ...values);
 
   function relabel(): void {
@@ -27,9 +29,13 @@ export function createWords() {
     hint,
     relabel,
     speak(language: string): void {
+      const current = turn();
       if (language === lang) return;
-      lang = language;
-      relabel();
+      withTexts(language, () => {
+        if (!current()) return;
+        lang = language;
+        relabel();
+      });
     },
     /** "0.6 s" */
     fmtS(ms: number): string {

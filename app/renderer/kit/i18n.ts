@@ -1,5 +1,5 @@
 import { findText, type PlatformSuffix, platformSuffix, pluralText } from '../../shared/texts';
-import { MURVO_I18N } from '../../texts';
+import { isUiLanguage, MURVO_I18N } from './tables';
 
 let suffix: PlatformSuffix = '';
 
@@ -19,7 +19,7 @@ export function murvoPlural(language: string, key: string, count: number): strin
 /** The first of the person's preferred languages that the window speaks. */
 export function murvoGuessUiLanguage(): string {
   const codes = [...navigator.languages, navigator.language].map((tag) => tag.toLowerCase().split('-')[0] ?? '');
-  return codes.find((code) => Object.hasOwn(MURVO_I18N, code)) ?? 'en';
+  return codes.find(isUiLanguage) ?? 'en';
 }
 
 /** Puts a number into a text that has a place for one. */

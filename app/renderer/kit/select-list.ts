@@ -1,5 +1,5 @@
 import { findPhrase } from '../../shared/texts';
-import { U2_STR } from '../../texts/phrases';
+import { U2_STR } from './tables';
 
 export function make<K extends keyof HTMLElementTagNameMap>(
   tag: K,

@@ -1,5 +1,5 @@
 import { findPhrase, pluralPhrase } from '../../../shared/texts';
-import { U2_STR } from '../../../texts/phrases';
+import { U2_STR } from '../../kit/tables';
 import type { Join } from '../core';
 
 declare module '../core' {

@@ -1,0 +1,36 @@
+import { MURVO_UI_LANGUAGES } from '../../shared/languages';
+import type { PhraseTables, TextTable } from '../../shared/texts';
+import en from '../../texts/en.json';
+import enPhrases from '../../texts/phrases/en.json';
+
+type Texts = readonly [keyed: TextTable, phrases: NonNullable<PhraseTables[string]>];
+
+declare global {
+  /** Left by the script of a language. */
+  var MURVO_TEXTS: { [language: string]: Texts | undefined } | undefined;
+}
+
+/** What this page can say by now: English always, every other language once somebody speaks it. */
+export const MURVO_I18N: { [language: string]: TextTable } = { en };
+export const U2_STR: { [language: string]: Texts[1] } = { en: enPhrases };
+
+export const isUiLanguage = (code: string) => MURVO_UI_LANGUAGES.some(([known]) => known === code);
+
+/** Calls back at once when the language's texts are here. Without them the page goes on in English. */
+export function withTexts(language: string, then: () => void): void {
+  if (Object.hasOwn(MURVO_I18N, language) || !isUiLanguage(language)) {
+    then();
+    return;
+  }
+  const script = document.createElement('script');
+  const arrived = () => {
+    script.remove();
+    const texts = globalThis.MURVO_TEXTS?.[language];
+    if (texts) [MURVO_I18N[language], U2_STR[language]] = texts;
+    then();
+  };
+  script.addEventListener('load', arrived);
+  script.addEventListener('error', arrived);
+  script.src = `/texts/${language}.js`;
+  document.head.append(script);
+}
