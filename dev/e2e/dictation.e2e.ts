@@ -8,10 +8,7 @@ const bothControls = ['37', '105'];
 
 async function signedIn(murvo: Murvo): Promise<void> {
   await murvo.start();
-  await murvo.main.until('murvo.getState().then(({ reachable }) => reachable)');
-  await murvo.main.evaluate('murvo.signup("ada@example.org", "correct horse")');
-  await murvo.main.until('murvo.getState().then(({ state }) => state === "main")');
-  await murvo.waitForLog(/activation: /);
+  await murvo.signUp();
 }
 
 test('writes what is said while both Control keys are held where the cursor is', async ({ desktop, murvo }) => {

@@ -11,8 +11,7 @@ import { cannotHear } from '../service/testing';
 
 async function signIn(murvo: Murvo): Promise<void> {
   await murvo.start();
-  await murvo.main.until('murvo.getState().then(({ reachable }) => reachable)');
-  await murvo.main.evaluate('murvo.signup("ada@example.org", "correct horse")');
+  await murvo.signUp();
 }
 
 /** Answers the dialog that a call of the page opens: with a file's path, or with none. */

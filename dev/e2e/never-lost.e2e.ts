@@ -14,9 +14,7 @@ test('killed while a recording goes out, the program sends it after its next sta
   service,
 }) => {
   await murvo.start();
-  await murvo.main.until('murvo.getState().then(({ reachable }) => reachable)');
-  await murvo.main.evaluate(`murvo.signup("${EMAIL}", "correct horse")`);
-  await ready(murvo);
+  await murvo.signUp(EMAIL);
 
   service.control.script({ path: '/v1/dictate', hang: 'request' }, { path: '/v1/live/*', status: 409, times: 0 });
   await murvo.main.evaluate('murvo.requestToggle()');

@@ -26,8 +26,7 @@ async function openEditorBeneath(desktop: Desktop) {
 
 async function signIn(murvo: Murvo) {
   await murvo.start();
-  await murvo.main.until('murvo.getState().then(({ reachable }) => reachable)');
-  expect(await murvo.main.evaluate('murvo.signup("ada@example.org", "correct horse")')).toMatchObject({ ok: true });
+  await murvo.signUp();
   // The pill has heard its first state.
   await murvo.pill.until('document.documentElement.lang === "en"');
 }

@@ -4,9 +4,7 @@ import { expect } from 'vitest';
 import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
 
-const email = 'ada@example.org';
 const password = 'known to this test alone';
-const signUp = `murvo.signup(${JSON.stringify(email)}, ${JSON.stringify(password)})`;
 const isSignedIn = 'murvo.getState().then(({ state }) => state === "main")';
 
 test('opens its window in the middle of the screen, at the size the screen allows', async ({ desktop, murvo }) => {
@@ -34,8 +32,7 @@ test('leaves no process when it quits', async ({ murvo }) => {
 
 test('keeps the sign-in in the keyring and nowhere else', async ({ desktop, murvo, service }) => {
   await murvo.start();
-  await murvo.main.until('murvo.getState().then(({ reachable }) => reachable)');
-  expect(await murvo.main.evaluate(signUp)).toMatchObject({ ok: true });
+  await murvo.signUp('ada@example.org', password);
   await murvo.quit();
 
   await murvo.start();

@@ -38,10 +38,7 @@ function holdControlSpace(desktop: Desktop): () => void {
 /** Signed in, with every trigger up. */
 const test = plain.extend('ready', async ({ murvo }) => {
   await murvo.start();
-  await murvo.main.until('murvo.getState().then(({ reachable }) => reachable)');
-  await murvo.main.evaluate('murvo.signup("ada@example.org", "correct horse")');
-  await murvo.main.until('murvo.getState().then(({ state }) => state === "main")');
-  await environment(murvo, 'report.globalKeysActive');
+  await murvo.signUp();
   return murvo;
 });
 
