@@ -9,7 +9,7 @@ const STATUS = '/var/lib/dpkg/status';
 const PROGRAM = [
   ['g++', 'qt6-webengine-dev', 'libxcb1-dev', 'libxcb-shape0-dev'],
   ['libx11-6', 'libxtst6', 'libxt6', 'libxrandr2', 'xdotool', 'x11-utils', 'wmctrl', 'pulseaudio-utils'],
-  ['ca-certificates', 'ffmpeg', 'espeak-ng', 'pocketsphinx', 'pocketsphinx-en-us'],
+  ['ca-certificates', 'ffmpeg', 'espeak-ng', 'pocketsphinx', 'pocketsphinx-en-us', 'fonts-noto-color-emoji'],
 ].flat();
 
 /** For a desktop that nobody sees. */
