@@ -129,7 +129,7 @@ export const joinModels: Join<Given> = (u2: U2) => {
       <div class="tiers" ?inert=${!ear.earWant()}>
         <p class="dim">${tr('Модель на этом компьютере')}</p>
         ${TIERS.map(tierRow)}
-        ${hardware ? html`<p class="ss">${ic('check', 'sm')} ${hardwareLine(hardware, tr)}</p>` : nothing}
+        ${hardware ? html`<p class="note">${ic('check', 'sm')} ${hardwareLine(hardware, tr)}</p>` : nothing}
       </div>`;
   }
 

@@ -27,6 +27,9 @@ const GROUND_RATIO = 1 / 4;
 const GROUND_MS = 160;
 const GROUND_CHANGING_MS = 40;
 const STIRRED_MS = 1500;
+const SLOW_FRAME_MS = 22;
+/** A longer gap says nothing of the pace: the drawing had stopped. */
+const STALL_MS = 500;
 
 /**
  * The living ground of the home: light behind everything, and the voice's ribbon. It moves while something is going on
@@ -42,6 +45,8 @@ export function createStage(ports: StagePorts) {
   let stirredAt = Number.NEGATIVE_INFINITY;
   let last = 0;
   let groundAt = 0;
+  /** How long a frame takes, on the average. */
+  let pace = 0;
   let wasSettled = true;
 
   const show = (): Show => ({
@@ -50,10 +55,13 @@ export function createStage(ports: StagePorts) {
     calm: calm.matches,
   });
 
+  /** A computer that can't keep up draws half as often, and evenly; it has the speech to see to as well. */
+  const liveRate = () => (pace > SLOW_FRAME_MS ? 30 : 60);
+
   function rate(): number {
     if (!ports.isShown()) return 0;
     const now = show();
-    if (now.mode === 'live') return ports.isOnScreen() ? (now.calm ? 10 : 60) : 0;
+    if (now.mode === 'live') return ports.isOnScreen() ? (now.calm ? 10 : liveRate()) : 0;
     if (now.calm) return 0;
     if (now.mode === 'work') return ports.isOnScreen() ? 30 : 0;
     return ports.isLookedAt() && (now.stirred || !scene.isSettled(now)) ? 30 : 0;
@@ -119,12 +127,15 @@ export function createStage(ports: StagePorts) {
   }
 
   clock.add(rate, (time) => {
-    scene.step(last ? time - last : 0, time, show(), ports.level());
+    const elapsed = last ? time - last : 0;
+    if (elapsed < STALL_MS) pace += (elapsed - pace) / 20;
+    scene.step(elapsed, time, show(), ports.level());
     last = time;
     draw(time);
   });
 
   function kick() {
+    if (ports.show().mode !== 'live') pace = 0;
     if (rate() > 0) return clock.kick();
     last = 0;
     if (!ports.isShown()) return;

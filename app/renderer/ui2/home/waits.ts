@@ -38,7 +38,7 @@ function store(ms: number) {
 
 export const joinWaits: Join<'cloudMs' | 'wait'> = () => {
   let cloudMs = stored();
-  let from = 0;
+  let from: number | null = null;
   let ms = 0;
   let spoken = true;
   let typed = false;
@@ -54,9 +54,9 @@ export const joinWaits: Join<'cloudMs' | 'wait'> = () => {
         typed = false;
       },
       end(ear) {
-        if (!from) return;
+        if (from === null) return;
         ms = performance.now() - from;
-        from = 0;
+        from = null;
         if (!spoken || ear === 'local') return;
         cloudMs = Math.round(ms);
         store(cloudMs);
