@@ -50,7 +50,13 @@ async function bundles(dist, settings) {
   const byName = (files) =>
     Object.fromEntries(files.map((file) => [path.basename(file).replace(/(\.host)?\.ts$/, ''), file]));
   return [
-    { ...node, entryPoints: byName(named(/^app\/main\.ts$/)), outdir: dist },
+    {
+      ...node,
+      entryPoints: { main: path.join(root, 'app/launch.ts') },
+      outdir: dist,
+      splitting: true,
+      chunkNames: 'program/[name]',
+    },
     { ...node, entryPoints: byName(named(/\.host\.ts$/)), outdir: path.join(dist, 'hosts') },
     {
       ...node,
