@@ -3,6 +3,7 @@ import { ask } from '../../kit/ask';
 import type { Join } from '../core';
 import type { IconName } from '../core/icons';
 import { entryOf, SCREEN_NAMES, type Screen } from '../core/routing';
+import { isVacant, vacantScreen } from './vacant';
 
 /** Places in the title bar that other modules draw into. */
 export type BarPlace = 'bell' | 'hotkey' | 'band' | 'account';
@@ -126,12 +127,10 @@ export const joinFrame: Join<Given> = (u2) => {
   draw();
   const find = (selector: string) => root.querySelector(selector) as HTMLElement;
   const section = (name: Screen) => find(`[data-screen=${name}]`);
-  /** A title keeps the place of a screen that draws nothing yet. */
-  const isVacant = (place: HTMLElement) => !place.hasChildNodes() || place.querySelector(':scope > .is-vacant');
   function drawVacant() {
     for (const name of SCREEN_NAMES) {
-      const title = html`<div class="page is-vacant"><header class="head"><h1>${tr(ENTRIES[name].title)}</h1></header></div>`;
-      if (isVacant(section(name))) render(title, section(name));
+      if (name === 'home' || !isVacant(section(name))) continue;
+      render(vacantScreen(u2, name, tr(ENTRIES[name].title)), section(name));
     }
   }
   drawVacant();

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import type { Join } from '../core';
+import { isVacant } from './vacant';
 
 /** The key that starts a dictation right now, in the title bar. */
 export const joinHotkey: Join = (u2) => {
@@ -18,6 +19,7 @@ export const joinHotkey: Join = (u2) => {
 
   function openSettings() {
     u2.show('settings');
+    if (isVacant(u2.section('settings'))) return;
     u2.toast(tr('Кнопку записи меняют здесь: «Диктовка → Кнопка»'));
   }
 
