@@ -135,6 +135,12 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
     u2.openVoice({ text, ...(language && { language }), ...(shown.id && { historyId: shown.id }) });
   }
 
+  function typed() {
+    // What was copied is no longer what stands here.
+    done.delete('copy');
+    redraw();
+  }
+
   /** Typed and never saved: it stays the last text, wherever the person goes from here. */
   function keepTyped() {
     const shown = record();
@@ -225,7 +231,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
           </div>
           <div class="rtext ${rewriter() ? 'is-rewriting' : ''}">
             <div class="final" contenteditable="plaintext-only" spellcheck="false" role="textbox" aria-multiline="true"
-              aria-label=${tr('Текст')} @input=${redraw}></div>
+              aria-label=${tr('Текст')} @input=${typed}></div>
             ${shown ? saidView(shown, from) : nothing}
             ${
               rewriter()

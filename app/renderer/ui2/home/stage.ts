@@ -83,7 +83,8 @@ export function createStage(ports: StagePorts) {
       canvas.width = across;
       canvas.height = down;
     }
-    context.setTransform(GROUND_RATIO, 0, 0, GROUND_RATIO, 0, 0);
+    // To the last, half covered pixel: what is never wiped there adds up to a bright line.
+    context.setTransform(across / width, 0, 0, down / height, 0, 0);
     const orb = find<HTMLElement>('.orb');
     const cy = orb ? orb.offsetTop + orb.offsetHeight / 2 : 0;
     const isLight = document.documentElement.dataset.theme === 'light';
