@@ -149,6 +149,7 @@ export function createHandover(ports: HandoverPorts) {
     async finishStop(take: Take | null, send: boolean): Promise<void> {
       // A microphone that was unplugged ends its recorder by itself; what was said until then is there.
       const isEmpty = take?.hasEnded && take.pieces.length === 0;
+      if (take && isEmpty && !take.handedOver) dropSent(take);
       if (!take || take.handedOver || isEmpty) {
         return nothingComes(take?.handedOver ? null : take, send ? 'micUnavailable' : null);
       }

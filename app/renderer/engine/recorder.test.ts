@@ -261,6 +261,18 @@ describe('a take', () => {
     expect(sent(rig.calls)).toEqual(['dictate 1', 'recEmpty']);
   });
 
+  it('whose microphone gave nothing before it was unplugged leaves nothing open', async () => {
+    const rig = createRig();
+    const drop = vi.fn();
+    rig.hearLocally({ count: () => 0, end: async () => {}, drop });
+    await rig.press();
+    Object.assign(recorders[0] ?? {}, { requestData: () => {} });
+    recorders[0]?.stop();
+    await rig.release();
+    expect(sent(rig.calls)).toEqual(['recEmpty']);
+    expect(drop).toHaveBeenCalledOnce();
+  });
+
   it('in its tail is sent though the next press was only a tap', async () => {
     const rig = createRig();
     await rig.press();
@@ -270,6 +282,16 @@ describe('a take', () => {
     await vi.advanceTimersByTimeAsync(500);
     expect(sent(rig.calls)).toEqual(['dictate 1']);
     expect(recorders).toHaveLength(1);
+  });
+
+  it('in its tail is sent though the next one never got the microphone, and that one is not waited for', async () => {
+    const rig = createRig();
+    await rig.press();
+    rig.recorder.stopCapture(true);
+    rig.recorder.startCapture(null);
+    rig.recorder.stopCapture(true);
+    await vi.advanceTimersByTimeAsync(500);
+    expect(sent(rig.calls)).toEqual(['recEmpty', 'dictate 1']);
   });
 
   it('in its tail is sent first when the next one begins, and its late answer does not hide that one', async () => {

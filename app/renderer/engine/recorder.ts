@@ -218,12 +218,13 @@ export function createRecorder(ports: RecorderPorts) {
     }
     ports.levels.stopHudLevels();
     microphone.scheduleMicRelease();
-    // Thrown away is the start that waits, never the finished dictation whose tail is still open.
-    if (waiting && !send) return;
-    if (stopTail) {
+    if (waiting) {
+      // It has nothing to send, and says so; a finished dictation whose tail is still open goes on.
+      if (send) finish(null, true);
+    } else if (stopTail) {
       if (!send) closeTail(false);
-    } else if (send && !waiting && current && isRecording()) openTail(current);
-    else finish(waiting ? null : current, send);
+    } else if (send && current && isRecording()) openTail(current);
+    else finish(current, send);
   }
 
   return {
