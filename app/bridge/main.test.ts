@@ -81,3 +81,17 @@ it('hands pushes to everybody who asked for them, in the form promised', () => {
   tell({ push: 'window-onscreen', payload: true });
   expect(heard).toEqual([[false], [null], [null], [{}], [false], [], [], [], [true]]);
 });
+
+it('hands a push on though somebody fails over it, and tells of the failure', () => {
+  const reportError = vi.fn();
+  vi.stubGlobal('reportError', reportError);
+  const failure = new Error('cannot draw');
+  const stopRecorder = vi.fn();
+  murvo.onRecRescue(() => {
+    throw failure;
+  });
+  murvo.onRecRescue(stopRecorder);
+  tell({ push: 'rec-rescue' });
+  expect(stopRecorder).toHaveBeenCalledOnce();
+  expect(reportError).toHaveBeenCalledWith(failure);
+});

@@ -62,7 +62,14 @@ export function connectPort(): PagePort {
     const message: FromProgram = JSON.parse(text);
     const payload = message.places && bytes ? unpack(message.payload, message.places, bytes) : message.payload;
     if (message.push !== undefined) {
-      for (const callback of callbacks.get(message.push) ?? []) callback(payload);
+      for (const callback of callbacks.get(message.push) ?? []) {
+        try {
+          callback(payload);
+        } catch (failure) {
+          // A drawing that fails must not keep the recorder from hearing that the key is up.
+          reportError(failure);
+        }
+      }
       return;
     }
     const asked = message.id === undefined ? undefined : waiting.get(message.id);
