@@ -43,7 +43,7 @@ it('draws everything in the same frames, as often as the quickest wants, and ask
   const before = drawn.wave;
   vi.advanceTimersByTime(1000);
   expect(drawn.ribbon).toBeGreaterThan(50);
-  expect(drawn.ribbon).toBeLessThan(63);
+  expect(drawn.ribbon).toBeLessThan(64);
   expect(drawn.wave - before).toBeGreaterThanOrEqual(drawn.ribbon);
 });
 
@@ -69,4 +69,23 @@ it('sleeps while nobody wants to draw, and survives a drawing that fails', () =>
   clock.kick();
   vi.advanceTimersByTime(100);
   expect(drawn).toBeGreaterThan(asleep);
+});
+
+it('does not keep the voice waiting for the next frame of something slow', () => {
+  const clock = createClock();
+  let speaking = 0;
+  let drawn = 0;
+  clock.add(
+    () => 4,
+    () => {},
+  );
+  clock.add(
+    () => speaking,
+    () => drawn++,
+  );
+  vi.advanceTimersByTime(1010);
+  speaking = 60;
+  clock.kick();
+  vi.advanceTimersByTime(30);
+  expect(drawn).toBeGreaterThan(0);
 });

@@ -24,21 +24,31 @@ const EVERY_FRAME = 60;
 export function createClock(): Clock {
   const subscribers = new Set<{ rate(): number; draw(time: number): void }>();
   let waiting = false;
+  /** The wait for a frame that is not due yet, and the rate that it is for. */
+  let pause: { timer: ReturnType<typeof setTimeout>; rate: number } | null = null;
   let last = 0;
 
   const rateOf = (one: { rate(): number }) => one.rate() || 0;
   const wanted = () => Math.max(0, ...[...subscribers].map(rateOf));
 
   function plan() {
-    if (waiting) return;
     const rate = wanted();
-    if (rate <= 0) return;
+    if (pause && rate > pause.rate) {
+      clearTimeout(pause.timer);
+      pause = null;
+      waiting = false;
+    }
+    if (waiting || rate <= 0) return;
     waiting = true;
     // At full rate every frame is looked at, so that the drawing keeps the display's own beat.
     if (rate >= EVERY_FRAME) requestAnimationFrame(check);
     else {
       const left = last + 1000 / rate - performance.now() - SLACK_MS;
-      setTimeout(() => requestAnimationFrame(run), Math.max(0, left));
+      const over = () => {
+        pause = null;
+        requestAnimationFrame(run);
+      };
+      pause = { timer: setTimeout(over, Math.max(0, left)), rate };
     }
   }
 
