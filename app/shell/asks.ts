@@ -8,11 +8,15 @@ export interface Asks {
 
 const ANSWER_WITHIN_MS = 1000;
 const NAP_MS = 0.05;
+const SLOW_MS = 300;
 
 const isBusy = (error: unknown) => error instanceof Error && 'code' in error && error.code === 'EAGAIN';
 
-/** A pair of pipes of the host, answered there by a thread that does nothing else. */
-export function createAsks() {
+/**
+ * A pair of pipes of the host, answered there by a thread that does nothing else. `slow` hears of a question that held
+ * this process up.
+ */
+export function createAsks(slow: (question: string, milliseconds: number) => void) {
   const sleeper = new Int32Array(new SharedArrayBuffer(4));
   const piece = Buffer.alloc(4096);
   /** `owed`: the answer to the last question has not come yet. */
@@ -50,8 +54,11 @@ export function createAsks() {
     try {
       // A late answer must not be taken for the next one, nor be waited for again.
       if (pipes.owed && readLine(pipes, 0) === null) return null;
+      const asked = performance.now();
       writeSync(pipes.to, `${JSON.stringify(question)}\n`);
       const line = readLine(pipes, ANSWER_WITHIN_MS);
+      const took = Math.round(performance.now() - asked);
+      if (took > SLOW_MS) slow(question.ask, took);
       pipes.owed = line === null;
       return line === null ? null : (JSON.parse(line) as Told);
     } catch {

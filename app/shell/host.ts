@@ -153,8 +153,10 @@ export function createHost({ program, settings, logger }: HostOptions): Host {
     child = made;
     link = made.stdio[3] as Duplex;
     const read = createFrameReader();
+    let over = false;
     link.on('data', (piece: Buffer) => {
-      for (const frame of read(piece)) receive(frame);
+      // What a dead host had still to say is about windows that the next one makes anew.
+      for (const frame of read(piece)) if (!over) receive(frame);
     });
     link.on('error', () => {});
 
@@ -165,7 +167,6 @@ export function createHost({ program, settings, logger }: HostOptions): Host {
     });
     made.stderr?.on('error', () => {});
 
-    let over = false;
     const gone = (reason: string) => {
       if (over) return;
       over = true;

@@ -35,7 +35,9 @@ export function createShell({ version, logger, program }: ShellOptions): Shell {
     logger,
   });
   const windows = new Map<number, ManagedWindow>();
-  const asks = createAsks();
+  const asks = createAsks((operation, milliseconds) =>
+    events.emit('slow', { kind: 'screen', operation, milliseconds }),
+  );
   const pictures = createPictures();
   const displays = createDisplays(host, asks, failed);
   const colours = createColours(host, failed);

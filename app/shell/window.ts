@@ -79,6 +79,8 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
   let destroyed = false;
   let loading = true;
   let pageGone = false;
+  /** Each page numbers its questions from one, so an answer must not outlive the page that asked. */
+  let pages = 0;
   let wasReady = false;
   /** How a window of a host that died comes back once its page is there to be seen. */
   let comeBack: 'show' | 'showInactive' | null = null;
@@ -111,11 +113,14 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
   }
 
   async function answer(messages: PageMessages, { channel, id: question, payload }: FromPage): Promise<void> {
+    const asker = pages;
+    const reply = (message: object, value?: unknown) => {
+      if (asker === pages) toPage({ id: question, ...message }, value);
+    };
     try {
-      const value = await messages.request(channel, payload, self);
-      toPage({ id: question }, value);
+      reply({}, await messages.request(channel, payload, self));
     } catch (error) {
-      toPage({ id: question, error: error instanceof Error ? error.message : String(error) }, undefined);
+      reply({ error: error instanceof Error ? error.message : String(error) });
     }
   }
 
@@ -173,6 +178,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     },
     loading() {
       loading = true;
+      pages += 1;
       events.emit('page-loading', undefined);
     },
     loaded,
