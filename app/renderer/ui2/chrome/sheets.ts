@@ -29,12 +29,10 @@ declare module '../core' {
   interface U2 {
     /** A modal sheet over the whole window. The element with `autofocus` gets the focus, which goes back at the end. */
     makeSheet(options: SheetOptions): Sheet;
-    /** Tells whether there was one to close. */
-    closeSheets(): boolean;
   }
 }
 
-export const joinSheets: Join<'makeSheet' | 'closeSheets'> = (u2) => {
+export const joinSheets: Join<'makeSheet'> = (u2) => {
   const { tr, ic, overlay } = u2;
   const host = document.createElement('div');
   host.id = 'u2-sheets';
@@ -113,17 +111,12 @@ export const joinSheets: Join<'makeSheet' | 'closeSheets'> = (u2) => {
     return sheet;
   }
 
-  function closeSheets(): boolean {
-    const closing = open.filter(({ mayClose }) => mayClose());
-    for (const { sheet } of closing) sheet.close();
-    return closing.length > 0;
-  }
-
   // On the window: the page's own keys come first, and may keep Escape to themselves.
   window.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape') return;
-    u2.closePops();
-    closeSheets();
+    if (event.key !== 'Escape' || u2.closePops()) return;
+    // One at a time: a "no" to a question must not take away the sheet that asked it.
+    const top = open.at(-1);
+    if (top?.mayClose()) top.sheet.close();
   });
-  return { makeSheet, closeSheets };
+  return { makeSheet };
 };

@@ -15,6 +15,8 @@ declare module '../core' {
 
 const SHOWN_MS = 2400;
 const SHOWN_WITH_ACTION_MS = 5200;
+/** A long one takes its time to be read. */
+const SHOWN_A_LETTER_MS = 60;
 
 export const joinToast: Join<'toast'> = (u2) => {
   const { engine, overlay, ic, emit } = u2;
@@ -44,7 +46,8 @@ export const joinToast: Join<'toast'> = (u2) => {
         </div>`,
       box,
     );
-    timer = setTimeout(hide, action ? SHOWN_WITH_ACTION_MS : SHOWN_MS);
+    const least = action ? SHOWN_WITH_ACTION_MS : SHOWN_MS;
+    timer = setTimeout(hide, Math.max(least, text.length * SHOWN_A_LETTER_MS));
   }
 
   /** The line under the wave is covered by everything but the resting home. */

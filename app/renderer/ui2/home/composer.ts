@@ -89,7 +89,7 @@ export function createComposer(u2: U2, { home, redraw, pickers, stir }: Composer
 
     view: () => html`
       <div class="comp ${text.trim() ? 'has-text' : ''}">
-        <textarea rows="3" spellcheck="false" aria-label=${tr('Напечатать')} @input=${typed} @keydown=${key}
+        <textarea rows="3" dir="auto" spellcheck="false" aria-label=${tr('Напечатать')} @input=${typed} @keydown=${key}
           placeholder=${tr('Напишите как придёт — Murvo допишет как надо')}></textarea>
         <div class="comp-line">
           ${chip('who', 'people', 'Кому')}

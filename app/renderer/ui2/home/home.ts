@@ -141,7 +141,6 @@ export const joinHome: Join<'syncVoiceRing'> = (u2: U2) => {
   wireKeys(u2, {
     typing: composer.typing,
     closeComposer: () => composer.setTyping(false),
-    isPickerOpen: pickers.isAnyOpen,
     stepStrip: strip.step,
   });
   return { syncVoiceRing: rail.syncVoiceRing };

@@ -4,7 +4,6 @@ import type { U2 } from '../core';
 export interface KeysPorts {
   typing(): boolean;
   closeComposer(): void;
-  isPickerOpen(): boolean;
   stepStrip(by: 1 | -1): void;
 }
 
@@ -23,10 +22,10 @@ export function wireKeys(u2: U2, ports: KeysPorts): void {
   };
   document.addEventListener('pointerdown', pressed, true);
 
-  /** The picker, the last text and the sheets close themselves after this. */
+  /** One thing at a time: a menu over the composer first. Without the composer, menus and sheets close themselves. */
   function stepBack() {
     if (engine.home.homeState() === 'listening') ask(() => api.requestAbort());
-    else if (ports.typing() && !ports.isPickerOpen() && !root.inert) ports.closeComposer();
+    else if (ports.typing() && !root.inert && !u2.closePops()) ports.closeComposer();
   }
 
   function space(event: KeyboardEvent) {

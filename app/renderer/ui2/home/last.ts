@@ -93,7 +93,7 @@ export function createLast(u2: U2, { home, redraw }: LastPorts) {
             <small class="ss">${whenLabel(when, u2.lang())}${from ? html` ${when ? '· ' : ''}${u2.lp(from, to)}` : nothing}</small></span>
           <button class="round is-sm" title=${tr('Закрыть (Esc)')} aria-label=${tr('Закрыть (Esc)')} @click=${u2.closePops}>${ic('x', 'sm')}</button>
         </header>
-        <p class="last-full">${text}</p>
+        <p class="last-full" dir="auto">${text}</p>
         <div class="last-acts">
           <button class="btn is-main" @click=${() => copy(text, 'pop')}>${ic(copied ? 'check' : 'copy', 'sm')}${tr(copied ? 'Скопировано' : 'Копировать')}</button>
           <button class="btn" @click=${() => insertElsewhere(text)}>${tr('Вставить')}</button>
@@ -109,7 +109,7 @@ export function createLast(u2: U2, { home, redraw }: LastPorts) {
     return html`
       <div class="last ${isOpen ? 'is-open' : ''}">
         <button class="last-open" title=${tr('Открыть — текст сразу скопируется')} aria-expanded=${isOpen} @click=${() => press(text)}>
-          ${avatar(id)}<span class="text">${text}</span>
+          ${avatar(id)}<span class="text" dir="auto">${text}</span>
         </button>
         <button class="round is-sm" title=${tr('Копировать')} aria-label=${tr('Копировать')} @click=${() => copyFromCard(text)}>
           ${ic(flashing === 'card' ? 'check' : 'copy', 'sm')}

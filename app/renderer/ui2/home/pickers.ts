@@ -154,7 +154,6 @@ export function createPickers(u2: U2, { home, redraw, rewrite, isResult, openWor
     view,
     place,
     isOpen: (key: PickerKey, anchor?: Element) => open?.key === key && (!anchor || open.anchor === anchor),
-    isAnyOpen: () => open !== null,
     /** For the control of a choice: opens its list, or closes it. */
     press: (key: PickerKey) => (event: Event) => {
       if (event.currentTarget instanceof HTMLElement) toggle(key, event.currentTarget);
