@@ -26,8 +26,6 @@ export interface ClipboardReaderPorts {
   readText(): Promise<string>;
 }
 
-export type ClipboardReader = ReturnType<typeof createClipboardReader>;
-
 const USUAL_MS = 500;
 const MOST_FAILURES = 3;
 /** Longer than any answer may take; the process hangs then. */

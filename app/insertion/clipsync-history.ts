@@ -24,8 +24,6 @@ export interface ClipboardHistoryPorts extends Omit<ClipExchangePorts, 'merge'> 
   tray: { refresh(): void; isOwn(): boolean };
 }
 
-export type ClipboardHistory = ReturnType<typeof createClipboardHistory>;
-
 const CLIPBOARD_HISTORY_MAX = 20;
 /** Snippets to paste again, not documents. */
 const CLIP_TEXT_MAX = 2000;

@@ -30,8 +30,6 @@ interface CacheEntry {
   lexicon: Lexicon | null;
 }
 
-export type CodeWords = ReturnType<typeof createCodeWords>;
-
 /** Writes the names of the open project as its source does. Built at the key-up; a paste never waits for it. */
 export function createCodeWords({ platform, logger, background, ...ports }: CodeWordsPorts) {
   const cache = new Map<string, CacheEntry>();

@@ -96,8 +96,6 @@ export const isTerminalWindow = (cls: string): boolean => {
   return PICK_TERMINALS.some((part) => key.includes(part));
 };
 
-export type WindowNames = ReturnType<typeof createWindowNames>;
-
 /** Names a program by its window class, program name or, on macOS, bundle id. */
 export function createWindowNames(platform: Pick<PlatformAdapter, 'id' | 'appInfo'>) {
   const onMac = platform.id === 'darwin';

@@ -27,7 +27,7 @@ export function createAddDictionaryTerm({ logger, words, apiClient }: Dictionary
       WORDS_NO_ADDED,
     );
     if (!reply.ok) return reply;
-    const data = { terms: normalizeTerms(reply.body).map(String), added: Boolean(reply.body.added) };
+    const data = { terms: normalizeTerms(reply.body).map(String), added: reply.body.added === true };
     // Never the word itself: it may be a name, an illness or an address.
     if (data.added) logger.info(`words: dictionary term added (${data.terms.length} total)`);
     return { ok: true, ...data, body: data };

@@ -41,3 +41,14 @@ it('stays dark without figures, and signs nobody out', async () => {
   expect([await ask(), await ask()]).toEqual([null, null]);
   expect(rig.asked()).toHaveLength(2);
 });
+
+it('tells nobody the count of the person before them', async () => {
+  const theirs = { ...daily, today: 4 };
+  rig.service.control.script(
+    { path: '/v1/traits', body: { daily }, delayMs: 200 },
+    { path: '/v1/traits', body: { daily: theirs } },
+  );
+  const before = ask();
+  rig.world.token = 'another';
+  expect([await ask(), await before]).toEqual([theirs, daily]);
+});

@@ -25,7 +25,7 @@ export function traitsHandlers(
 ): Pick<RequestHandlers, 'traits-profile' | 'traits-answers' | 'traits-daily'> {
   const { logger, accountRequest, apiClient } = ports;
   let known: { at: number; token: string; daily: TraitsDailyCount | null } | null = null;
-  let asking: Promise<TraitsDailyCount | null> | null = null;
+  let asking: { token: string; daily: Promise<TraitsDailyCount | null> } | null = null;
 
   async function askDaily(token: string): Promise<TraitsDailyCount | null> {
     try {
@@ -39,7 +39,7 @@ export function traitsHandlers(
       logger.warn(`traits daily failed: ${reasonOf(failure)}`);
       return null;
     } finally {
-      asking = null;
+      if (asking?.token === token) asking = null;
     }
   }
 
@@ -69,8 +69,8 @@ export function traitsHandlers(
       const token = ports.session.token();
       if (!token) return null;
       if (known?.token === token && Date.now() - known.at < DAILY_FRESH_MS) return known.daily;
-      asking ??= askDaily(token);
-      return asking;
+      if (asking?.token !== token) asking = { token, daily: askDaily(token) };
+      return asking.daily;
     },
   };
 }
