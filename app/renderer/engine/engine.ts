@@ -18,6 +18,7 @@ import { createLanguage } from './language';
 import { createMicrophoneList } from './microphone-list';
 import { createNotices, type Question } from './notices';
 import { createPairs } from './pairs';
+import { wirePanelSteps } from './panel-steps';
 import { createPanels, type Panel } from './panels';
 import { createPickers } from './pickers';
 import { wireMainEvents } from './pushes';
@@ -41,8 +42,6 @@ export interface Replaceable {
 }
 
 export type Engine = ReturnType<typeof createEngine>;
-
-const WIDE_PANELS: readonly Panel[] = ['history', 'notes'];
 
 /** Long enough for the first screen to be there. */
 const WARM_UP_MS = 1000;
@@ -144,16 +143,13 @@ export function createEngine(api: MurvoBridge, page: Document) {
     choices.fill('output', languageChoices(favourites.write()));
   });
   recording.onMicrophoneOpened(microphones.microphoneOpened);
-  panels.whenLeaving((panel, next) => {
-    if (next !== 'dictate' && home.homeState() === 'result') setHomeState('idle');
-    // The two with a column beside their list.
-    if (WIDE_PANELS.includes(next)) ask(() => api.windowWide(true));
-    else if (WIDE_PANELS.includes(panel)) ask(() => api.windowWide(false));
-  });
-  panels.whenEntering((panel) => {
-    if (panel === 'settings') microphones.refreshMicList();
-    // Without a connection the settings stay on view.
-    else if (panel !== 'offline') hotkey.disarm();
+  wirePanelSteps({
+    panels,
+    home,
+    setHomeState,
+    widenWindow: (yes) => void ask(() => api.windowWide(yes)),
+    refreshMicList: () => void microphones.refreshMicList(),
+    disarmHotkey: () => void hotkey.disarm(),
   });
 
   /** Nothing is missed: the subscriptions stand before the state is asked for. */
