@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 
 it.each([
-  ['the same person again', 'ada@example.org', 0],
+  ['the same person again', 'Ada@example.org ', 0],
   ['an account whose address is not known yet', '', 0],
   ['somebody else', 'bob@example.org', 1],
 ])('starts the page anew for another account only: %s', (_, email, times) => {

@@ -20,7 +20,9 @@ export function createOwnerWatch({ isRecording, reload }: OwnerPorts) {
 
   return {
     reloadIfStale,
-    signedIn(email: string) {
+    signedIn(address: string) {
+      // However it was typed this time.
+      const email = address.trim().toLowerCase();
       // An account that only now gets its address is still the same.
       if (owner && email) isStale = owner !== email;
       owner ||= email;
