@@ -60,7 +60,7 @@ export const joinAccount: Join<'acctInfo' | 'accountAct'> = (u2) => {
   const menu = ({ name, email }: AccountSummary) => html`
     <div class="menu pop is-right">
       <div class="who">
-        <span class="ava is-round is-lg">${name.charAt(0)}</span>
+        <span class="ava is-round is-lg" aria-hidden="true">${name.charAt(0)}</span>
         <span class="grow"><b class="cut">${name}</b><span class="ss cut">${email}</span></span>
       </div>
       <hr />
@@ -78,7 +78,7 @@ export const joinAccount: Join<'acctInfo' | 'accountAct'> = (u2) => {
     render(
       html`
         <button id="u2-acct" class="acct" aria-expanded=${isOpen} @click=${toggle}>
-          <span class="ava is-round">${account.name.charAt(0)}</span><span class="cut">${account.name}</span>${ic('down', 'sm')}
+          <span class="ava is-round" aria-hidden="true">${account.name.charAt(0)}</span><span class="cut">${account.name}</span>${ic('down', 'sm')}
         </button>
         ${isOpen ? menu(account) : nothing}`,
       place,

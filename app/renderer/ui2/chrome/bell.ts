@@ -138,6 +138,7 @@ export const joinBell: Join<'setSupportUnread' | 'refreshDaily'> = (u2) => {
   }
 
   u2.on('active', refreshDaily);
+  u2.on('offline', (yes) => void (yes || refreshDaily()));
   u2.on('lang', draw);
   u2.on('update', draw);
   return { setSupportUnread, refreshDaily };

@@ -28,5 +28,7 @@ export const joinJournal: Join<'history' | 'setHistory' | 'loadHistory'> = ({ ap
   }
 
   on('active', loadHistory);
+  // A start without the service finds nothing.
+  on('offline', (yes) => void (yes || loadHistory()));
   return { history: () => items, setHistory, loadHistory };
 };

@@ -27,25 +27,30 @@ export function createRail(u2: U2, { redraw, pickers }: RailPorts) {
 
   const fly = (title: string, value: string) => html`<span class="fly"><small>${tr(title)}</small>${value}</span>`;
 
+  /** The eyes see the value only under the pointer; the ears always hear it. */
+  const nameOf = (title: string, value: string) => `${tr(title)}: ${value}`;
+
   const choice = (key: PickerKey, icon: IconName, title: string) => {
     const isSet = key !== 'model' && u2.dimSet(key);
+    const value = key === 'model' ? u2.famName() : u2.dimLabel(key);
     return html`
-      <button class="tool ${isSet ? 'is-set' : ''} ${pickers.isOpen(key) ? 'is-open' : ''}" aria-label=${tr(title)}
+      <button class="tool ${isSet ? 'is-set' : ''} ${pickers.isOpen(key) ? 'is-open' : ''}" aria-label=${nameOf(title, value)}
         aria-haspopup="menu" aria-expanded=${pickers.isOpen(key)} @click=${pickers.press(key)}>
-        ${ic(icon)}${fly(title, key === 'model' ? u2.famName() : u2.dimLabel(key))}
+        ${ic(icon)}${fly(title, value)}
       </button>`;
   };
 
   function ring() {
     const { today, goal } = questions;
     const arc = goal > 0 ? (today / goal) * CIRCLE : 0;
+    const answered = tr('%1 из %2 вопросов', today, goal);
     return html`
-      <button class="tool ring" aria-label=${tr('Голос')} @click=${() => u2.show('voice')}>
+      <button class="tool ring" aria-label=${nameOf('Голос', answered)} @click=${() => u2.show('voice')}>
         <svg viewBox="0 0 64 64" aria-hidden="true">
           <circle cx="32" cy="32" r="29" />
           ${arc > 0 ? svg`<circle class="arc" cx="32" cy="32" r="29" stroke-dasharray="${arc.toFixed(1)} ${CIRCLE}" />` : nothing}
         </svg>
-        ${ic('person')}${fly('Голос', tr('%1 из %2 вопросов', today, goal))}
+        ${ic('person')}${fly('Голос', answered)}
       </button>`;
   }
 

@@ -174,7 +174,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
     };
     return html`
       <button class="said ${saidOpen ? 'is-open' : ''}" aria-expanded=${saidOpen} @click=${toggle}>
-        <span class="cap">${label}${from && from !== 'AUTO' ? ` · ${from}` : ''}</span><span class="raw">${shown.raw}</span>
+        <span class="cap">${label}${from && from !== 'AUTO' ? ` · ${from}` : ''}</span><span class="raw" dir="auto">${shown.raw}</span>
       </button>`;
   }
 
@@ -230,7 +230,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
             <span class="tag num">${shown ? speed() : nothing}</span>
           </div>
           <div class="rtext ${rewriter() ? 'is-rewriting' : ''}">
-            <div class="final" contenteditable="plaintext-only" spellcheck="false" role="textbox" aria-multiline="true"
+            <div class="final" dir="auto" contenteditable="plaintext-only" spellcheck="false" role="textbox" aria-multiline="true"
               aria-label=${tr('Текст')} @input=${typed}></div>
             ${shown ? saidView(shown, from) : nothing}
             ${
