@@ -105,6 +105,8 @@ export function createLanguagesStep(u2: U2, redraw: () => void): Step {
     queries.speak = '';
     queries.write = '';
     account.saveSettings({ uiLanguage: code });
+    // The texts may still be on their way; the whole lists are there at once.
+    redraw();
     showChosen();
   }
 
