@@ -89,16 +89,22 @@ export function openPage(name: PageName, port: number, input: Input): Page {
     until(`this in the ${name} page: ${expression}`, () => evaluate(expression), patience);
 
   async function click(selector: string): Promise<void> {
-    const place = await untilTrue(`(() => {
+    const find = `(() => {
       const element = document.querySelector(${JSON.stringify(selector)});
       const box = element?.getBoundingClientRect();
-      if (!box?.width || !box.height) return null;
+      if (document.hidden || !box?.width || !box.height) return null;
       element.scrollIntoView({ block: 'nearest' });
       const { x, y, width, height } = element.getBoundingClientRect();
       const zoom = outerWidth / innerWidth;
       return [screenX + (x + width / 2) * zoom, screenY + (y + height / 2) * zoom];
-    })()`);
-    if (!Array.isArray(place)) throw new Error(`${selector} has no place`);
+    })()`;
+    let last = '';
+    const place = await until(`${selector} to stand still in the ${name} page`, async () => {
+      const found = await evaluate(find);
+      const isStill = JSON.stringify(found) === last;
+      last = JSON.stringify(found);
+      return isStill && Array.isArray(found) && found;
+    });
     await input.click(Number(place[0]), Number(place[1]));
   }
 

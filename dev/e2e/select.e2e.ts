@@ -4,7 +4,7 @@ import { test } from '../desktop/testing';
 
 const BUTTON = '#languages + .msel-button';
 
-/** Two lists drawn by the window's own code: a short one and a long one with a filter box. */
+/** A page of its own with two lists drawn by the window's code: a short one and a long one with a filter box. */
 async function listsSource(): Promise<string> {
   const { outputFiles } = await build({
     entryPoints: ['app/renderer/kit/select.ts'],
@@ -16,6 +16,9 @@ async function listsSource(): Promise<string> {
   });
   return `${outputFiles[0]?.text}
     const fill = (id, count) => Array.from({ length: count }, (_, row) => '<option>' + id + ' ' + row + '</option>').join('');
+    document.open();
+    document.write('<!doctype html><title>Murvo</title><body>');
+    document.close();
     document.body.innerHTML = '<link rel="stylesheet" href="kit/select.css"><p>'
       + '<select id="sounds">' + fill('sound', 12) + '</select> <select id="languages">' + fill('language', 142) + '</select>';
     document.querySelector('#sounds').selectedIndex = 3;
@@ -26,7 +29,7 @@ async function listsSource(): Promise<string> {
     true`;
 }
 
-const focus = 'document.activeElement.textContent || document.activeElement.className';
+const focus = '(document.activeElement.textContent || document.activeElement.className)';
 const isOpen = 'Boolean(document.querySelector(".msel-panel:not([hidden])"))';
 let source: string;
 beforeEach(async () => {
@@ -37,7 +40,8 @@ test('walks through a short list by keyboard', async ({ desktop, murvo }) => {
   await murvo.start();
   await murvo.main.evaluate(source);
   await murvo.main.click('#sounds + .msel-button');
-  await murvo.main.until(`${focus} === 'sound 3'`);
+  // The button has the same text.
+  await murvo.main.until(`document.activeElement.matches('.msel-panel *') && ${focus} === 'sound 3'`);
   await desktop.input.press('Down');
   await desktop.input.press('Return');
   await murvo.main.until(`!${isOpen}`);
