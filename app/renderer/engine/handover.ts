@@ -19,7 +19,7 @@ export interface HandoverPorts {
   voiceEnded(target: VoiceTarget): void;
   complain(key: TextKey): void;
   /** After each answer: the applications that texts went to may be new. */
-  dictated(ear: 'local' | 'cloud'): void;
+  dictated(): void;
 }
 
 /** Who heard the last dictation, and how long it took. */
@@ -90,7 +90,7 @@ export function createHandover(ports: HandoverPorts) {
     const { voice, startedInWindow } = take;
     const standing = stage.isAnswered(take);
     if (ports.handleDictationResult(answer, { voice, startedInWindow, standing })) stage.keeps(take);
-    ports.dictated(ear);
+    ports.dictated();
   }
 
   /** The samples are there already: the recognizer need not wait for the recording's file. */

@@ -13,7 +13,7 @@ import type { Report } from './report';
 import { createSamples, newPcmNode, pcm16k } from './samples';
 import { createVoiceLevels } from './tail';
 import { createStage } from './take';
-import { createWaves, type WaveMode } from './waves';
+import { createWaves } from './waves';
 
 export interface RecordingPorts {
   api: MurvoBridge;
@@ -29,8 +29,7 @@ export interface RecordingPorts {
 /** Everything that has to do with the microphone, joined. */
 export function createRecording(ports: RecordingPorts) {
   const { api, choices, home, settings, complain, reportRendererError } = ports;
-  const micState = createAnnouncer<[state: WaveMode]>('microphone state');
-  const dictated = createAnnouncer<[ear: 'local' | 'cloud']>('dictated');
+  const dictated = createAnnouncer('dictated');
   const microphoneOpened = createAnnouncer('microphone opened');
   const spokenLanguage = () => choices.value('source') || 'auto';
 
@@ -49,13 +48,7 @@ export function createRecording(ports: RecordingPorts) {
   });
   const voice = createVoiceLevels();
   const levels = createLevels({ graph, voice, isRecording: () => recorder.isRecording(), hudLevel: api.hudLevel });
-  const stage = createStage({
-    setMicState(state) {
-      waves.setWaveMode(state);
-      micState.tell(state);
-    },
-    setHomeState: ports.setHomeState,
-  });
+  const stage = createStage({ setMicState: waves.setWaveMode, setHomeState: ports.setHomeState });
   const handover = createHandover({
     api,
     stage,
@@ -100,7 +93,6 @@ export function createRecording(ports: RecordingPorts) {
     isDictating: stage.isBusy,
     /** Who heard the last dictation; none before the first. */
     lastEar: handover.lastEar,
-    onMicState: micState.hear,
     /** After each answer, whatever it was. */
     onDictated: dictated.hear,
     /** Devices have names from then on. */

@@ -11,8 +11,6 @@ export interface WaveOptions {
 
 export interface Wave {
   readonly canvas: HTMLCanvasElement;
-  /** Measures the canvas again; a hidden one draws nothing. */
-  resize(): void;
   /** Lets go of a canvas that left the page. */
   remove(): void;
 }
@@ -106,7 +104,6 @@ export function createWaves(spectrum: () => Uint8Array | null) {
     const wave = {
       canvas,
       draw,
-      resize,
       remove() {
         observer.disconnect();
         waves.delete(wave);
@@ -132,9 +129,6 @@ export function createWaves(spectrum: () => Uint8Array | null) {
 
   return {
     createWave,
-    resizeWaves() {
-      for (const wave of waves) wave.resize();
-    },
     setWaveMode(next: WaveMode) {
       mode = next;
     },

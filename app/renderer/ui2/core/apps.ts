@@ -76,7 +76,7 @@ export const joinApps: Join<Given> = ({ api, engine, emit, on, ic, fmtS }) => {
   const appIco = (app: AppLook, classes = 'app-img') =>
     app.icon ? html`<img class=${classes} src=${app.icon} alt="" />` : html`${app.l || '?'}`;
 
-  engine.home.onLastResult(() => setTimeout(loadApps, NOTED_AFTER_MS));
+  engine.recording.onDictated(() => setTimeout(loadApps, NOTED_AFTER_MS));
   on('result', () => setTimeout(loadApps, NOTED_SURELY_AFTER_MS));
   on('screen', (name) => void (name === 'journal' && loadApps()));
   on('active', loadApps);
