@@ -41,6 +41,34 @@ test('is reached and led by the keyboard alone', async ({ desktop, murvo }) => {
   expect(await main.evaluate('murvo.getState().then(({ state }) => state)')).toBe('main');
 });
 
+test('closes one thing at a time with Escape', async ({ desktop, murvo }) => {
+  const { main } = murvo;
+  const { input } = desktop;
+  await murvo.start();
+  await murvo.signUp();
+  await input.focusWindow(await input.findWindow('name', '^Murvo$'));
+
+  await main.click('.aa');
+  await main.until('document.activeElement === document.querySelector(".comp textarea")');
+  await input.type('half a sentence');
+  await main.click('#u2-acct');
+  await main.until('document.querySelector("[data-place=account] .menu")');
+  await input.press('Escape');
+  await main.until('!document.querySelector("[data-place=account] .menu")');
+  expect(await main.evaluate('document.querySelector("#home").matches(".is-type")')).toBe(true);
+  await input.press('Escape');
+  await main.until('!document.querySelector("#home").matches(".is-type")');
+
+  await main.click('#tp-langs');
+  await main.until('!document.querySelector("#u2-langs").hidden');
+  await main.evaluate('void U2.confirm("Sure?").then((yes) => { window.answer = yes; })');
+  await input.press('Escape');
+  await main.until('window.answer === false');
+  expect(await main.evaluate('document.querySelector("#u2-langs").hidden')).toBe(false);
+  await input.press('Escape');
+  await main.until('document.querySelector("#u2-langs").hidden');
+});
+
 test('says that the service is away until it is back, on every screen', async ({ murvo, service }) => {
   const { main } = murvo;
   await murvo.start();
