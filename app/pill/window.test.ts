@@ -50,6 +50,13 @@ describe('the window cut to the pill', () => {
     expect(pill.window.now.bounds).toMatchObject({ width: 960, height: 500 });
   });
 
+  it('leaves no black frame round it where nothing mixes windows', () => {
+    const pill = startPill();
+    pill.world.composited = false;
+    pill.window.emit('page-loaded');
+    expect(pill.window.seen.shape).toEqual({ x: 462, y: 474, width: 36, height: 8 });
+  });
+
   it('has room for a state before the page hears of it', async () => {
     const pill = startPill();
     const widths: (number | undefined)[] = [];

@@ -99,6 +99,8 @@ export function createPillWindow(ports: PillWindowPorts) {
   let size = regime === 'shaped' ? FIXED : FIRST;
   /** Without padding; only where the window is cut to it. */
   let pill = AT_REST;
+  /** The part of the padding that is drawn: where nothing mixes windows, shadow and glow would lie on black. */
+  let margin = PAD;
   let isCutAway = false;
   let displayId: string | null = null;
   let follow: NodeJS.Timeout | undefined;
@@ -130,9 +132,10 @@ export function createPillWindow(ports: PillWindowPorts) {
 
   /** Within the window. */
   function shape(): Rectangle {
-    const width = Math.min(size.width, Math.round(pill.width) + 2 * PAD);
-    const height = Math.min(size.height, Math.round(pill.height) + 2 * PAD);
-    return { x: Math.round((size.width - width) / 2), y: size.height - height, width, height };
+    const width = Math.min(size.width, Math.round(pill.width) + 2 * margin);
+    const height = Math.min(size.height, Math.round(pill.height) + 2 * margin);
+    const y = Math.max(0, size.height - (PAD - margin) - height);
+    return { x: Math.round((size.width - width) / 2), y, width, height };
   }
 
   function applyHudShape(): void {
@@ -159,6 +162,7 @@ export function createPillWindow(ports: PillWindowPorts) {
   function watchPage(made: ShellWindow): void {
     made.on('page-loaded', () => {
       loadedAt = Date.now();
+      margin = regime === 'shaped' && !displays.composited() ? 0 : PAD;
       positionHud();
       applyHudShape();
       ports.pageLoaded();
@@ -264,9 +268,9 @@ export function createPillWindow(ports: PillWindowPorts) {
       const { x, y } = displays.pointer();
       const bounds = made.bounds();
       const part = regime === 'shaped' ? shape() : { x: 0, y: 0, ...size };
-      const left = bounds.x + part.x + PAD;
-      const top = bounds.y + part.y + PAD;
-      return x >= left && x < left + part.width - 2 * PAD && y >= top && y < top + part.height - 2 * PAD;
+      const left = bounds.x + part.x + margin;
+      const top = bounds.y + part.y + margin;
+      return x >= left && x < left + part.width - 2 * margin && y >= top && y < top + part.height - 2 * margin;
     },
   };
 }
