@@ -84,6 +84,7 @@ Window::Window(int id, const QJsonObject &options, QWebEngineProfile *profile, L
         stateChanged();
     });
     load({});
+    if (options["drawAhead"].toBool()) drawAhead();
     stateChanged();
 }
 
@@ -125,9 +126,19 @@ bool Window::run(const QString &operation, const QJsonObject &request) {
     return true;
 }
 
-/// The window manager forgets both when a window is hidden.
+/// A hidden page draws nothing, and its window would appear empty for its first tenths of a second.
+void Window::drawAhead() {
+    setAttribute(Qt::WA_DontShowOnScreen);
+    show();
+}
+
+bool Window::isOnScreen() const { return isVisible() && !testAttribute(Qt::WA_DontShowOnScreen); }
+
 void Window::beforeShow() {
-    if (isVisible()) return;
+    if (isOnScreen()) return;
+    hide();
+    setAttribute(Qt::WA_DontShowOnScreen, false);
+    // The window manager forgets both when a window is hidden.
     if (isAlwaysOnTop) native::setAlwaysOnTop(*this, true);
     if (isOnAllWorkspaces) native::setOnAllWorkspaces(*this, true);
 }
@@ -153,7 +164,7 @@ void Window::appearInactive(const QJsonObject &) {
 void Window::vanish(const QJsonObject &) { hide(); }
 
 void Window::focus(const QJsonObject &) {
-    if (overlay || !isVisible()) return;
+    if (overlay || !isOnScreen()) return;
     raise();
     native::activate(*this);
 }
@@ -162,7 +173,10 @@ void Window::blur(const QJsonObject &) {
     if (isActiveWindow()) native::releaseFocus();
 }
 
-void Window::minimise(const QJsonObject &) { showMinimized(); }
+void Window::minimise(const QJsonObject &) {
+    beforeShow();
+    showMinimized();
+}
 
 void Window::maximise(const QJsonObject &) {
     // A hidden window stays hidden, and appears in its full size.
@@ -281,7 +295,7 @@ void Window::reportState() {
     reportQueued = false;
     const QRect bounds = geometry();
     report("state", {{"seq", lastRequest},
-                     {"visible", isVisible()},
+                     {"visible", isOnScreen()},
                      {"minimised", isMinimized()},
                      {"maximised", isMaximized()},
                      {"fullScreen", isFullScreen()},

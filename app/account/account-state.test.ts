@@ -89,6 +89,20 @@ describe('after the page has loaded', () => {
     expect(session.token()).toBe(token);
   });
 
+  it('has asked already when the check began at the start, and tells the page what it missed', async () => {
+    const { state, account } = start();
+    await state.checkAtStart();
+    await state.checkAfterPageLoad();
+    expect([state.state(), account.mock.calls.length]).toEqual(['main', 1]);
+
+    const failing = start();
+    failing.world.account = [new ApiError(500, 'no database', null)];
+    await failing.state.checkAtStart();
+    failing.happened.length = 0;
+    await failing.state.checkAfterPageLoad();
+    expect(failing.happened).toContain('error: Could not load account: no database');
+  });
+
   it('tries three times, then asks ever more seldom until the service answers', async () => {
     const { state, world, healthz } = start();
     world.healthy = false;

@@ -53,6 +53,9 @@ export function createAccountState(ports: AccountStatePorts) {
   /** The service answers, but the account could not be read: asked again, ever more seldom. */
   let owed: { tries: number; notBefore: number } | null = null;
 
+  /** The check that was begun before there was a page. */
+  let begun: Promise<void> | null = null;
+
   const health = createHealth({
     logger,
     baseUrl: () => ports.settings().apiBaseUrl,
@@ -168,6 +171,12 @@ export function createAccountState(ports: AccountStatePorts) {
     if (session.token() && ports.settings().listenOn === 'local') quietly(ports.reportLocal);
   }
 
+  async function firstCheck(): Promise<void> {
+    if (await health.firstCheck()) await ensureAccount();
+    else setState('unreachable');
+    health.start();
+  }
+
   function signOut(next: AccountState) {
     ports.signedOut();
     session.clear();
@@ -203,11 +212,21 @@ export function createAccountState(ports: AccountStatePorts) {
       lastSent = '';
     },
 
-    /** The first check, the account, then the polling: once the page that shows them has loaded. */
+    /** While the window's page is still loading, so that its first picture is the right one. */
+    checkAtStart(): Promise<void> {
+      begun = firstCheck();
+      return begun;
+    },
+
+    /** The first check, the account, then the polling. */
     async checkAfterPageLoad(): Promise<void> {
-      if (await health.firstCheck()) await ensureAccount();
-      else setState('unreachable');
-      health.start();
+      const atStart = begun;
+      begun = null;
+      await atStart;
+      if (atStart && !owed) return;
+      // The page has not heard why the account is missing.
+      owed = null;
+      await firstCheck();
     },
 
     recheckService: health.recheck,

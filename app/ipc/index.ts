@@ -26,7 +26,7 @@ import { errorReports, type SystemPorts, systemHandlers } from './system';
 import { traitsHandlers } from './traits';
 import { voiceHandlers } from './voice';
 import { createVoiceMessages, type VoiceMessagePorts } from './voice-messages';
-import { windowHandlers } from './window';
+import { windowHandlers, windowReports } from './window';
 import { wordsHandlers } from './words';
 import { type WritingPorts, writingHandlers } from './writing';
 
@@ -95,6 +95,11 @@ export function createMainHandlers(ports: MainHandlerPorts) {
       ...agentHandlers(shared),
       ...callsHandlers({ ...ports, isLinux: ports.platform.id === 'linux' }),
     },
-    oneWays: { ...errorReports(ports.logger), ...messages.oneWays, ...agentReports(shared) },
+    oneWays: {
+      ...errorReports(ports.logger),
+      ...windowReports(ports.mainWindow),
+      ...messages.oneWays,
+      ...agentReports(shared),
+    },
   };
 }

@@ -1,4 +1,4 @@
-import type { RequestHandlers } from '../shared/channels';
+import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import type { Displays, Shell, ShellWindow } from '../shell/contract';
 import { between } from './clean';
 
@@ -109,6 +109,10 @@ export function windowHandlers({ displays, mac, mainWindow }: WindowPorts): Pick
     },
   };
 }
+
+export const windowReports = (mainWindow: { drawn(): void }): Pick<OneWayHandlers, 'window-drawn'> => ({
+  'window-drawn': mainWindow.drawn,
+});
 
 /** As chosen in the system's settings; empty when nothing was. */
 function titleBarAction(mac: NonNullable<Shell['mac']>): string {

@@ -1,5 +1,57 @@
-import { describe, expect, it } from 'vitest';
-import { sizeFor, windowGround, zoomFor } from './main-window';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ShellWindow } from '../shell/contract';
+import { createMainWindow, type MainWindowPorts, sizeFor, windowGround, zoomFor } from './main-window';
+
+/** A window that only remembers whether it was shown, and what happens to it. */
+function open(startedAtLogin = false) {
+  const listeners = new Map<string, (() => void)[]>();
+  const show = vi.fn();
+  const made = {
+    on: (name: string, hear: () => void) => listeners.set(name, [...(listeners.get(name) ?? []), hear]),
+    ...{ show, focus() {}, push() {}, setZoom() {}, guardClose() {} },
+    ...{ isDestroyed: () => false, isVisible: () => false, isPageGone: () => false, isMinimised: () => false },
+    ...{ contentHeight: () => 900, zoom: () => 1 },
+  } as unknown as ShellWindow;
+  const mainWindow = createMainWindow({
+    shell: { createWindow: () => made, displays: { primary: () => ({ workArea: { width: 1920, height: 1040 } }) } },
+    platform: { id: 'linux', windowFlags: () => ({}) },
+    theme: () => 'dark',
+    startedAtLogin: () => startedAtLogin,
+    pageLoaded() {},
+  } as unknown as MainWindowPorts);
+  mainWindow.create();
+  const load = () => {
+    for (const name of ['page-loaded', 'ready-to-show']) for (const hear of listeners.get(name) ?? []) hear();
+  };
+  return { mainWindow, show, load, draw: mainWindow.drawn };
+}
+
+describe('the first sight of it', () => {
+  beforeEach(() => void vi.useFakeTimers());
+  afterEach(() => void vi.useRealTimers());
+
+  it('waits for the first screen, whichever comes first', () => {
+    const [early, late] = [open(), open()];
+    early.draw();
+    expect(early.show).not.toHaveBeenCalled();
+    early.load();
+    late.load();
+    expect([early.show.mock.calls.length, late.show.mock.calls.length]).toEqual([1, 0]);
+    late.draw();
+    vi.runAllTimers();
+    expect(late.show).toHaveBeenCalledOnce();
+  });
+
+  it('does not wait for long, and comes at no start by the login', () => {
+    const [slow, quiet] = [open(), open(true)];
+    for (const { load } of [slow, quiet]) load();
+    vi.advanceTimersByTime(1000);
+    expect(slow.show).toHaveBeenCalledOnce();
+    expect(quiet.show).not.toHaveBeenCalled();
+    quiet.mainWindow.show();
+    expect(quiet.show).toHaveBeenCalledOnce();
+  });
+});
 
 describe('the main window', () => {
   it.each([

@@ -42,6 +42,33 @@ export function sizeFor(workArea: Size): Size {
 export const zoomFor = (contentHeight: number): number =>
   Math.max(FIT_MIN_ZOOM, Math.min(1, contentHeight / FIT_HEIGHT));
 
+/** How long a loaded page may take to know its first screen before it is shown as it is, behind its own cover. */
+const DRAWS_WITHIN_MS = 700;
+
+/** Calls once, when the page has loaded and its first screen stands. */
+function createFirstSight(ready: () => void) {
+  let isLoaded = false;
+  let isDrawn = false;
+  let isOver = false;
+  const look = () => {
+    if (isOver || !isLoaded || !isDrawn) return;
+    isOver = true;
+    ready();
+  };
+  const draw = () => {
+    isDrawn = true;
+    look();
+  };
+  return {
+    draw,
+    loaded() {
+      isLoaded = true;
+      look();
+      if (!isOver) setTimeout(draw, DRAWS_WITHIN_MS).unref();
+    },
+  };
+}
+
 export type MainWindow = ReturnType<typeof createMainWindow>;
 
 /** The one ordinary window. The microphone lives in its page, so it is put away rather than closed. */
@@ -51,6 +78,7 @@ export function createMainWindow(ports: MainWindowPorts) {
   let current: ShellWindow | null = null;
   let showWhenReady = false;
   let readyToShow = false;
+  let first: ReturnType<typeof createFirstSight> | null = null;
 
   const window = () => (current && !current.isDestroyed() ? current : null);
 
@@ -58,7 +86,7 @@ export function createMainWindow(ports: MainWindowPorts) {
     window()?.push(push, payload);
   }
 
-  const options = (): WindowOptions => ({
+  const options = (drawAhead: boolean): WindowOptions => ({
     kind: 'main',
     title: 'Murvo',
     ...sizeFor(shell.displays.primary().workArea),
@@ -68,6 +96,7 @@ export function createMainWindow(ports: MainWindowPorts) {
     ground: transparent ? '#00000000' : windowGround(ports.theme()),
     page: 'index.html',
     bridge: 'main',
+    drawAhead,
     arguments: [
       `--murvo-window=${transparent ? 'transparent' : 'opaque'}`,
       `--platform=${platform.id}`,
@@ -78,15 +107,18 @@ export function createMainWindow(ports: MainWindowPorts) {
   });
 
   function create({ hidden = false } = {}): void {
-    const made = shell.createWindow(options());
+    showWhenReady = !hidden && !ports.startedAtLogin();
+    const made = shell.createWindow(options(showWhenReady));
     current = made;
     readyToShow = false;
-    showWhenReady = !hidden && !ports.startedAtLogin();
-    made.on('ready-to-show', () => {
+    first = createFirstSight(() => {
+      if (current !== made || made.isDestroyed()) return;
       readyToShow = true;
       if (showWhenReady) made.show();
     });
     reportTo(made);
+    // After the page has got its zoom.
+    made.on('ready-to-show', first.loaded);
     made.on('page-loading', ports.pageLeft);
     made.on('page-gone', ({ reason }) => {
       logger.warn(`the window's renderer died: ${reason}`);
@@ -173,6 +205,8 @@ export function createMainWindow(ports: MainWindowPorts) {
     revive,
     show,
     transparent,
+    /** The page's first screen stands. */
+    drawn: () => first?.draw(),
     /** As the close button does: dictation goes on. */
     putAway(): void {
       const made = window();

@@ -12,5 +12,7 @@ export const windowMethods = {
   close: request('window-close', () => undefined, answers<Outcome>()),
   quit: request('app-quit', () => undefined, answers<Outcome>()),
   openExternal: request('open-external', (url: string) => url, answers<Outcome>()),
+  /** The first screen stands: there is something to see. */
+  windowDrawn: oneWay('window-drawn', () => undefined),
   reportError: oneWay('renderer-error', (info: PageError) => info),
 };

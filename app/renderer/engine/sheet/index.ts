@@ -54,6 +54,7 @@ export function mountSheet(engine: Engine): void {
   root.id = 'sheet';
   document.body.append(root);
   document.documentElement.classList.remove('u2-boot');
+  engine.api.windowDrawn();
 
   // Nothing is drawn before the styles are there.
   let isAsked = true;

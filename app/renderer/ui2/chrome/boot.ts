@@ -4,8 +4,23 @@ const SETTLES_MS = 30;
 const PATIENCE_MS = 3500;
 
 /** Keeps the window behind one quiet picture until it is known which screen this is, so that no other one flashes by. */
-export const joinBoot: Join = ({ engine, on }) => {
-  const lift = () => document.documentElement.classList.remove('u2-boot');
+export const joinBoot: Join = ({ api, engine, on }) => {
+  let isSeen = false;
+  engine.activity.onScreenChange((onScreen) => {
+    isSeen ||= onScreen;
+  });
+
+  function lift() {
+    const { classList } = document.documentElement;
+    if (!classList.contains('u2-boot')) return;
+    classList.remove('u2-boot');
+    // A cover that nobody has seen needs no fading.
+    if (!isSeen) {
+      for (const change of document.getAnimations()) if (change instanceof CSSTransition) change.finish();
+    }
+    // Once a frame without it has been drawn.
+    requestAnimationFrame(() => setTimeout(api.windowDrawn));
+  }
   setTimeout(lift, PATIENCE_MS);
   on('state', () => {
     const state = engine.account.state();
