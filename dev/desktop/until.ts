@@ -13,7 +13,7 @@ const isGiven = <Answer>(answer: Answer): answer is Given<Answer> => Boolean(ans
 export async function until<Answer>(
   what: string,
   ask: () => Answer | Promise<Answer>,
-  { within = 10_000, every = 20 }: Patience = {},
+  { within = 20_000, every = 20 }: Patience = {},
 ): Promise<Given<Answer>> {
   const end = Date.now() + within;
   for (;;) {
