@@ -62,5 +62,6 @@ export const joinTips: Join = ({ overlay, on }) => {
   document.addEventListener('pointerdown', hide, true);
   document.addEventListener('keydown', hide, true);
   on('screen', hide);
+  on('lang', hide);
   return {};
 };
