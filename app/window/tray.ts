@@ -212,11 +212,6 @@ export function createTray(ports: TrayPorts) {
       listsOf = undefined;
       setImmediate(refresh);
     },
-
-    destroy(): void {
-      begin = null;
-      tray?.destroy();
-    },
   };
 }
 
