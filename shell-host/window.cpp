@@ -84,7 +84,6 @@ Window::Window(int id, const QJsonObject &options, QWebEngineProfile *profile, L
         stateChanged();
     });
     load({});
-    if (options["drawAhead"].toBool()) drawAhead();
     stateChanged();
 }
 
@@ -126,19 +125,9 @@ bool Window::run(const QString &operation, const QJsonObject &request) {
     return true;
 }
 
-/// A hidden page draws nothing, and its window would appear empty for its first tenths of a second.
-void Window::drawAhead() {
-    setAttribute(Qt::WA_DontShowOnScreen);
-    show();
-}
-
-bool Window::isOnScreen() const { return isVisible() && !testAttribute(Qt::WA_DontShowOnScreen); }
-
+/// The window manager forgets both when a window is hidden.
 void Window::beforeShow() {
-    if (isOnScreen()) return;
-    hide();
-    setAttribute(Qt::WA_DontShowOnScreen, false);
-    // The window manager forgets both when a window is hidden.
+    if (isVisible()) return;
     if (isAlwaysOnTop) native::setAlwaysOnTop(*this, true);
     if (isOnAllWorkspaces) native::setOnAllWorkspaces(*this, true);
 }
@@ -164,7 +153,7 @@ void Window::appearInactive(const QJsonObject &) {
 void Window::vanish(const QJsonObject &) { hide(); }
 
 void Window::focus(const QJsonObject &) {
-    if (overlay || !isOnScreen()) return;
+    if (overlay || !isVisible()) return;
     raise();
     native::activate(*this);
 }
@@ -173,10 +162,7 @@ void Window::blur(const QJsonObject &) {
     if (isActiveWindow()) native::releaseFocus();
 }
 
-void Window::minimise(const QJsonObject &) {
-    beforeShow();
-    showMinimized();
-}
+void Window::minimise(const QJsonObject &) { showMinimized(); }
 
 void Window::maximise(const QJsonObject &) {
     // A hidden window stays hidden, and appears in its full size.
@@ -295,7 +281,7 @@ void Window::reportState() {
     reportQueued = false;
     const QRect bounds = geometry();
     report("state", {{"seq", lastRequest},
-                     {"visible", isOnScreen()},
+                     {"visible", isVisible()},
                      {"minimised", isMinimized()},
                      {"maximised", isMaximized()},
                      {"fullScreen", isFullScreen()},

@@ -47,8 +47,6 @@ private:
     void load(const QJsonObject &);
     void dragFile(const QJsonObject &);
 
-    void drawAhead();
-    bool isOnScreen() const;
     void beforeShow();
     void addScript(const QString &source, quint32 world);
     void watchPage();

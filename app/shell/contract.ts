@@ -133,8 +133,6 @@ export interface WindowOptions {
   page: string;
   /** The script that runs before the page's own: "main" or "pill". */
   bridge: string;
-  /** It will be shown once its page stands. The page draws meanwhile, so that the window appears complete. */
-  drawAhead?: boolean;
   /** Texts that the bridge script reads with `argument`: "--murvo-window=transparent". */
   arguments?: readonly string[];
   messages: PageMessages;

@@ -99,9 +99,9 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     send(operation, details, changes);
   }
 
-  function create(drawAhead: boolean): void {
+  function create(): void {
     const { kind, title, minWidth, minHeight, transparent, ground } = options;
-    const looks = { title, minWidth, minHeight, transparent, ground, overlay: kind === 'overlay', drawAhead };
+    const looks = { title, minWidth, minHeight, transparent, ground, overlay: kind === 'overlay' };
     host.send({ do: 'create', window: id, options: { ...looks, ...normal, ...ports.pageOf(options) } });
   }
 
@@ -269,7 +269,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
       comeBack = was.visible && !was.minimised ? (self.isFocused() ? 'show' : 'showInactive') : null;
       loading = true;
       pageGone = false;
-      create(comeBack !== null);
+      create();
       for (const [operation, details] of lasting) send(operation, details);
       if (was.visible && was.minimised) send('minimise');
       if (was.maximised) send('maximise');
@@ -278,6 +278,6 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     },
   };
 
-  create(options.drawAhead === true);
+  create();
   return self;
 }

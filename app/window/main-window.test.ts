@@ -3,7 +3,7 @@ import type { ShellWindow } from '../shell/contract';
 import { createMainWindow, type MainWindowPorts, sizeFor, windowGround, zoomFor } from './main-window';
 
 /** A window that only remembers whether it was shown, and what happens to it. */
-function open(startedAtLogin = false) {
+function open(startedAtLogin = false, composited = true) {
   const listeners = new Map<string, (() => void)[]>();
   const show = vi.fn();
   const made = {
@@ -13,7 +13,10 @@ function open(startedAtLogin = false) {
     ...{ contentHeight: () => 900, zoom: () => 1 },
   } as unknown as ShellWindow;
   const mainWindow = createMainWindow({
-    shell: { createWindow: () => made, displays: { primary: () => ({ workArea: { width: 1920, height: 1040 } }) } },
+    shell: {
+      createWindow: () => made,
+      displays: { primary: () => ({ workArea: { width: 1920, height: 1040 } }), composited: () => composited },
+    },
     platform: { id: 'linux', windowFlags: () => ({}) },
     theme: () => 'dark',
     startedAtLogin: () => startedAtLogin,
@@ -61,6 +64,10 @@ describe('the main window', () => {
     { workArea: [1024, 600], size: [904, 700] },
   ])('opens at $size on a work area of $workArea', ({ workArea: [width = 0, height = 0], size }) => {
     expect(Object.values(sizeFor({ width, height }))).toEqual(size);
+  });
+
+  it('is clear round its corners only where windows are mixed', () => {
+    expect([open(), open(false, false)].map(({ mainWindow }) => mainWindow.transparent)).toEqual([true, false]);
   });
 
   it('zooms out so that a short window still holds the page', () => {

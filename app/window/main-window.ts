@@ -74,7 +74,8 @@ export type MainWindow = ReturnType<typeof createMainWindow>;
 /** The one ordinary window. The microphone lives in its page, so it is put away rather than closed. */
 export function createMainWindow(ports: MainWindowPorts) {
   const { shell, logger, platform } = ports;
-  const transparent = isTransparent(platform.id, process.env);
+  // Where nothing mixes windows, its clear margin would be black.
+  const transparent = isTransparent(platform.id, process.env) && shell.displays.composited();
   let current: ShellWindow | null = null;
   let showWhenReady = false;
   let readyToShow = false;
@@ -86,7 +87,7 @@ export function createMainWindow(ports: MainWindowPorts) {
     window()?.push(push, payload);
   }
 
-  const options = (drawAhead: boolean): WindowOptions => ({
+  const options = (): WindowOptions => ({
     kind: 'main',
     title: 'Murvo',
     ...sizeFor(shell.displays.primary().workArea),
@@ -96,7 +97,6 @@ export function createMainWindow(ports: MainWindowPorts) {
     ground: transparent ? '#00000000' : windowGround(ports.theme()),
     page: 'index.html',
     bridge: 'main',
-    drawAhead,
     arguments: [
       `--murvo-window=${transparent ? 'transparent' : 'opaque'}`,
       `--platform=${platform.id}`,
@@ -108,7 +108,7 @@ export function createMainWindow(ports: MainWindowPorts) {
 
   function create({ hidden = false } = {}): void {
     showWhenReady = !hidden && !ports.startedAtLogin();
-    const made = shell.createWindow(options(showWhenReady));
+    const made = shell.createWindow(options());
     current = made;
     readyToShow = false;
     first = createFirstSight(() => {

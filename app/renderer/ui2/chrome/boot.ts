@@ -18,8 +18,7 @@ export const joinBoot: Join = ({ api, engine, on }) => {
     if (!isSeen) {
       for (const change of document.getAnimations()) if (change instanceof CSSTransition) change.finish();
     }
-    // Once a frame without it has been drawn.
-    requestAnimationFrame(() => setTimeout(api.windowDrawn));
+    api.windowDrawn();
   }
   setTimeout(lift, PATIENCE_MS);
   on('state', () => {
