@@ -8,7 +8,6 @@ import { callsOff } from './calls';
 import { createBackground } from './core/background';
 import { GOOGLE_CLIENT_ID, UPDATE_FEED_URL, UPDATE_KEY, VERSION } from './core/constants';
 import { createDeviceIdentity } from './core/device-identity';
-import { makePrivateFolder } from './core/files';
 import { startHooks } from './core/hooks';
 import { createTexts } from './core/i18n';
 import type { createLogger } from './core/logger';
@@ -16,15 +15,7 @@ import { createSettings } from './core/settings';
 import { createStore } from './core/store';
 import { createDictation } from './dictation';
 import { createTriggers } from './dictation/triggers';
-import { createAutoPaste } from './insertion/auto-paste';
-import { createClipboardReader } from './insertion/clip-host';
-import { createClipboardCarrier } from './insertion/clipboard';
-import { createClipboardHistory } from './insertion/clipsync-history';
-import { createCodeWords } from './insertion/code-words';
-import { createHistoryApps } from './insertion/history-apps';
-import { createTextInsertion } from './insertion/insert';
-import { createWindowNames } from './insertion/window-names';
-import { createWindowPicker } from './insertion/window-picker';
+import { createInsertion } from './insertion';
 import { createMainHandlers } from './ipc';
 import { createAddDictionaryTerm } from './ipc/dictionary';
 import { mainMessages } from './ipc/registry';
@@ -33,8 +24,6 @@ import { cleanerOff, modelsOff } from './models';
 import { warmCleaner } from './models/warm-cleaner';
 import { createPill } from './pill';
 import { create as createPlatform } from './platform';
-import { createAppIcons } from './platform/app-icons';
-import { commandApp, terminalApp } from './platform/known-apps';
 import { createTrayItem, wanted as wantsTrayItem } from './platform/tray-linux';
 import { createX11Input } from './platform/x11-input';
 import { createApiClient } from './service/api-client';
@@ -63,13 +52,13 @@ export interface Launched {
 export function start({ program, automatedRun, logger, shell }: Launched): void {
   const background = createBackground(logger);
   const { userData } = shell.app.folders;
+  const hosts = path.join(program, 'hosts');
   let startedAtLogin = shell.app.arguments.includes('--autostart');
   let quitting = false;
   shell.app.onQuitBegins(() => {
     quitting = true;
   });
 
-  makePrivateFolder(userData);
   logger.init(userData);
   logger.info(`Murvo ${VERSION} (${shell.app.shellName} ${shell.app.shellVersion})`);
   // One wrong turn must not cost what somebody is saying.
@@ -182,72 +171,27 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     pageLeft: () => triggers.endCapture(),
   });
 
-  const appIcons = createAppIcons();
-  const windowNames = createWindowNames(platform);
-  const historyApps = createHistoryApps({
-    userData,
-    logger,
-    token: session.token,
-    service: {
-      get: (token) => apiClient.historyAppsGet(current().apiBaseUrl, token),
-      set: (token, items) => apiClient.historyAppsSet(current().apiBaseUrl, token, items),
-    },
-    handleUnauthorized: account.handleUnauthorized,
-  });
-  const { readClipboardText, hasNews } = createClipboardReader({
-    logger,
-    platform,
-    script: path.join(program, 'hosts/clip-host.js'),
-    readText: shell.clipboard.readText,
-  });
-  const clipboard = createClipboardCarrier({
-    readClipboardText,
-    writeOwnClipboard: (text) => clips.writeOwnClipboard(text),
-    settings: current,
-    heldRecording: () => triggers.halfHeld() ?? dictation.recording.heldRecording(),
-  });
-  // Past the carrier, an insertion would give an older clip back over it.
-  const copy = (text: string) => clipboard.leave(text, shell.clipboard.writeText);
-  const clips = createClipboardHistory({
+  const insertion = createInsertion({
     logger,
     background,
-    platform,
+    t: texts.t,
     userData,
-    apiClient,
+    hosts,
+    platform,
+    settings: current,
     session,
     store,
-    settings: current,
-    readClipboardText,
-    hasNews,
-    writeText: shell.clipboard.writeText,
-    copy,
-    tray: { refresh: () => tray.refresh(), isOwn: () => tray.isOwn() },
-  });
-  const insertion = createTextInsertion({
-    platform,
-    clipboard,
-    settings: current,
+    apiClient,
+    handleUnauthorized: account.handleUnauthorized,
+    systemClipboard: shell.clipboard,
+    heldRecording: () => triggers.halfHeld() ?? dictation.recording.heldRecording(),
     processingStartedAt: () => dictation.processingStartedAt(),
-  });
-  const codeWords = createCodeWords({
-    platform,
-    pasteTargetClass: insertion.pasteTargetClass,
-    isTerminalClass: windowNames.isTerminalClass,
-    settings: current,
-    logger,
-    background,
-  });
-  const paste = createAutoPaste({
-    insertion,
-    platform,
-    settings: current,
-    logger,
-    apps: { ...windowNames, rememberHistoryApp: historyApps.rememberHistoryApp },
-    icons: { terminalApp, commandApp, warmMac: appIcons.warmMac },
-    codeWords,
     pasteError: (message) => mainWindow.send('paste-error', { message }),
-    t: texts.t,
+    tray: { refresh: () => tray.refresh(), isOwn: () => tray.isOwn() },
+    ownProcesses: shell.app.processIds,
+    hideMainWindow: () => mainWindow.window()?.hide(),
   });
+  const { clips, copy } = insertion;
 
   const dictation = createDictation({
     logger,
@@ -268,10 +212,7 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
       recordingTrigger: () => triggers.recordingTrigger(),
       resetPttState: () => triggers.resetPttState(),
     },
-    prepareCodeWords: codeWords.prepareCodeWords,
     warmLocal: () => {},
-    iconFor: appIcons.iconFor,
-    rememberHistoryFacts: historyApps.rememberHistoryFacts,
     setLastDictation: (last) => pill.setLastDictation(last),
     rememberLangPair: settings.rememberLangPair,
     pill: {
@@ -282,8 +223,7 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
       dictationMuted: () => pill.dictationMuted(),
       hudLevel: (bars) => pill.hudLevel(bars),
     },
-    insertion,
-    paste,
+    ...insertion.forDictation,
   });
   const triggers = createTriggers({
     logger,
@@ -292,7 +232,7 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     settings,
     shortcuts: shell.shortcuts,
     recording: dictation.recording,
-    hookScript: path.join(program, 'hosts/input-hook.js'),
+    hookScript: path.join(hosts, 'input-hook.js'),
     send: mainWindow.send,
     pushEnvironment: () => environment.pushEnvironment(),
   });
@@ -397,22 +337,7 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     calls: callsOff,
     models: modelsOff,
     recording: dictation.recording,
-    clipboard,
-    copy,
-    insert: insertion.insert,
-    autoPaste: paste.autoPaste,
-    picker: createWindowPicker({
-      platform,
-      clipboard,
-      icons: appIcons,
-      macBundlePath: windowNames.macBundlePath,
-      logger,
-      ownProcesses: shell.app.processIds,
-      hideMainWindow: () => mainWindow.window()?.hide(),
-    }),
-    historyApps,
-    icons: appIcons,
-    macBundlePath: windowNames.macBundlePath,
+    ...insertion.forMainWindow,
     appIconImage: icons.appIconImage,
     applyPillVisibility: pill.applyHudVisibility,
     installUpdate: updates.installUpdate,
@@ -456,6 +381,7 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
   shell.app.onSecondLaunch(mainWindow.show);
   shell.app.onActivated(mainWindow.show);
   session.restore();
+  background('the first check', account.checkAtStart);
 
   const lastSteps = [
     shell.shortcuts.unregisterAll,

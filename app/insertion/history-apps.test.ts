@@ -26,9 +26,10 @@ function memory({ stored = {}, apps = {} }: { stored?: object; apps?: object } =
     set: vi.fn(async (_token: string, _items: Items): Promise<unknown> => ({})),
   };
   const handleUnauthorized = vi.fn();
-  const session = { token: 'secret' as string | null };
+  const session = { token: 'secret' as string | null, owner: 'ada' };
   const logger = { info: vi.fn(), warn: vi.fn() };
-  const history = createHistoryApps({ userData, logger, token: () => session.token, service, handleUnauthorized });
+  const who = { token: () => session.token, owner: () => session.owner };
+  const history = createHistoryApps({ userData, logger, ...who, service, handleUnauthorized });
   const onDisk = () => JSON.parse(readFileSync(join(userData, 'history-apps.json'), 'utf8'));
   return { history, service, handleUnauthorized, session, onDisk };
 }
@@ -39,7 +40,7 @@ it('keeps the program and the times of a dictation, and sends them in one go', a
   await vi.advanceTimersByTimeAsync(1000);
   history.rememberHistoryFacts('a1', { ear: 'cloud', ms: 420 });
   history.rememberHistoryApp(null, CHROME);
-  expect(onDisk()).toEqual({ a1: { ...CHROME, ear: 'cloud', ms: 420, at: 1_000_000, up: 0 } });
+  expect(onDisk()).toEqual({ a1: { ...CHROME, ear: 'cloud', ms: 420, at: 1_000_000, up: 0, owner: 'ada' } });
 
   await vi.advanceTimersByTimeAsync(3900);
   expect(service.set).not.toHaveBeenCalled();
@@ -58,6 +59,17 @@ it('sends an entry again that was rewritten while it was under way', async () =>
   await vi.advanceTimersByTimeAsync(4000);
   expect(service.set).toHaveBeenCalledTimes(2);
   expect(onDisk().a1.up).toBe(1);
+});
+
+it('sends nobody where the texts of somebody else went', async () => {
+  const { history, service, session } = memory();
+  history.rememberHistoryApp('a1', CHROME);
+  session.owner = 'bob';
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(service.set).not.toHaveBeenCalled();
+  session.owner = 'ada';
+  await history.syncHistoryApps();
+  expect(service.set).toHaveBeenCalledOnce();
 });
 
 it('keeps what was sent before a failure', async () => {

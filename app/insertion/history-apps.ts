@@ -22,7 +22,10 @@ export interface HistoryFacts {
   writerMs?: number;
 }
 
-/** A dictation's program and times. `at`: written here then, 1 when another computer did; `up`: 1 once sent. */
+/**
+ * A dictation's program and times. `at`: written here then, 1 when another computer did; `up`: 1 once sent; `owner`: the
+ * only account that it is sent to.
+ */
 export type HistoryEntry = Readonly<Record<string, unknown>>;
 
 export interface HistoryAppsPorts {
@@ -30,6 +33,8 @@ export interface HistoryAppsPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
   /** Null when signed out. */
   token(): string | null;
+  /** Who is signed in; see `ownerOf`. */
+  owner(): string | null;
   service: {
     get(token: string): Promise<unknown>;
     set(token: string, items: readonly { id: string; app: unknown }[]): Promise<unknown>;
@@ -40,7 +45,8 @@ export interface HistoryAppsPorts {
 export type HistoryApps = ReturnType<typeof createHistoryApps>;
 
 /** Where each dictation went, which the service's journal does not know, by journal id. */
-export function createHistoryApps({ userData, logger, token, service, handleUnauthorized }: HistoryAppsPorts) {
+export function createHistoryApps(ports: HistoryAppsPorts) {
+  const { userData, logger, token, owner, service, handleUnauthorized } = ports;
   const file = join(userData, 'history-apps.json');
   let entries: Map<string, HistoryEntry> | undefined;
   let pushTimer: NodeJS.Timeout | undefined;
@@ -62,7 +68,7 @@ export function createHistoryApps({ userData, logger, token, service, handleUnau
 
   /** Entries are replaced, never changed: one rewritten while it is being sent counts as unsent. */
   function write(id: string, fields: object, at: unknown): void {
-    load().set(id, { ...load().get(id), ...fields, at, up: 0 });
+    load().set(id, { ...load().get(id), ...fields, at, up: 0, owner: owner() });
   }
 
   function dropOldest(): void {
@@ -79,7 +85,8 @@ export function createHistoryApps({ userData, logger, token, service, handleUnau
   }
 
   async function push(secret: string, changed: () => void): Promise<void> {
-    const unsent = [...load()].filter(([, entry]) => !entry.up && (entry.name || entry.ear));
+    const isTheirs = (entry: HistoryEntry) => !entry.owner || entry.owner === owner();
+    const unsent = [...load()].filter(([, entry]) => !entry.up && (entry.name || entry.ear) && isTheirs(entry));
     for (let start = 0; start < unsent.length; start += CHUNK) {
       const chunk = unsent.slice(start, start + CHUNK);
       await service.set(

@@ -3,6 +3,7 @@ import type { SessionKeeper } from '../account/session';
 import type { Background } from '../core/background';
 import type { Logger } from '../core/logger';
 import type { Store } from '../core/store';
+import { ownerOf } from '../dictation/owner';
 import { createAppIcons } from '../platform/app-icons';
 import type { PlatformAdapter } from '../platform/contract';
 import { commandApp, terminalApp } from '../platform/known-apps';
@@ -48,6 +49,7 @@ export function createInsertion(ports: InsertionPorts) {
   const historyApps = createHistoryApps({
     ...ports,
     token: session.token,
+    owner: () => ownerOf(session.email()),
     service: {
       get: (token) => apiClient.historyAppsGet(settings().apiBaseUrl, token),
       set: (token, items) => apiClient.historyAppsSet(settings().apiBaseUrl, token, items),
