@@ -135,6 +135,8 @@ const rows: Row[] = [
     goal: 'under 0.5 % of one core',
     async measure({ murvo }) {
       const seconds = 20;
+      // What the sign-in has set moving comes to rest first.
+      await pause(7000);
       const before = murvo.processorTime();
       await pause(seconds * 1000);
       const percent = ((murvo.processorTime() - before) / seconds) * 100;
