@@ -34,7 +34,7 @@ export interface PillPorts
   authedCall: AuthedCall;
   apiClient: Pick<ApiClient, 'rewrite' | 'history' | 'noteCreate'>;
   words: Pick<ReturnType<typeof createWordsCalls>, 'handleGetRoles' | 'handleGetModels' | 'handleSetModel'>;
-  mainWindow: Pick<MainWindow, 'window' | 'show' | 'openTab'>;
+  mainWindow: Pick<MainWindow, 'window' | 'isComing' | 'show' | 'openTab'>;
   dictation: PillDictation & PillVisibilityPorts['dictation'];
   agents?: PillAgents;
   calls?: CallSubtitles;

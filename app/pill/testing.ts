@@ -62,6 +62,7 @@ export function startPill(change: Partial<PillPorts> = {}) {
     displays: [FULL_HD],
     composited: true,
     mainWindowInFront: false,
+    mainWindowComing: false,
     recording: false,
     answerDueAt: 0,
     kept: null as string | null,
@@ -142,6 +143,7 @@ export function startPill(change: Partial<PillPorts> = {}) {
       handleSetModel: async () => ({ ok: true, body: {} }),
     },
     mainWindow: {
+      isComing: () => world.mainWindowComing,
       window: () =>
         ({
           isVisible: () => world.mainWindowInFront,

@@ -24,6 +24,12 @@ describe('the pill on the screen', () => {
       ({ world }) => Object.assign(world, { mainWindowInFront: true }),
       false,
     ],
+    [
+      'waits for the main window to open',
+      'idle',
+      ({ world }) => Object.assign(world, { mainWindowComing: true }),
+      false,
+    ],
     ['stays during a dictation', 'recording', ({ world }) => Object.assign(world, { mainWindowInFront: true }), true],
     ['shows dictations only', 'idle', ({ world }) => Object.assign(world.settings, { pillAlways: false }), false],
     ['shows dictations only', 'recording', ({ world }) => Object.assign(world.settings, { pillAlways: false }), true],

@@ -21,7 +21,10 @@ export interface PillVisibilityPorts {
   t(key: string): string;
   settings(): Pick<Settings, 'showOverlay' | 'pillAlways'>;
   account: { state(): AccountState };
-  mainWindow: { window(): Pick<ShellWindow, 'isVisible' | 'isMinimised' | 'isFocused'> | null };
+  mainWindow: {
+    window(): Pick<ShellWindow, 'isVisible' | 'isMinimised' | 'isFocused'> | null;
+    isComing(): boolean;
+  };
   window: PillWindow;
   states: Pick<PillStates, 'sendHud' | 'hudLastState' | 'messagesSent' | 'renew'>;
   dictation: {
@@ -55,8 +58,9 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
 
   /** The main window shows its own controls where the resting pill would lie. */
   function hudCoveredByWindow(): boolean {
+    if (hudLastState() !== 'idle') return false;
     const main = ports.mainWindow.window();
-    return hudLastState() === 'idle' && main !== null && main.isVisible() && !main.isMinimised() && main.isFocused();
+    return ports.mainWindow.isComing() || (main?.isVisible() === true && !main.isMinimised() && main.isFocused());
   }
 
   const hudVisible = () => window.window()?.isVisible() === true && !isAway;

@@ -205,6 +205,8 @@ export function createMainWindow(ports: MainWindowPorts) {
     revive,
     show,
     transparent,
+    /** Loading, to be shown as soon as it can be. */
+    isComing: () => showWhenReady && !readyToShow && window()?.isLoading() === true,
     /** The page's first screen stands. */
     drawn: () => first?.draw(),
     /** As the close button does: dictation goes on. */
