@@ -35,9 +35,16 @@ const RECOGNISERS = [
   },
 ];
 
-// The window's microphone is louder than the recogniser likes: quieter, it takes fewer words for others.
+/**
+ * The window's microphone leaves dead silence round the words and is louder than the recogniser likes. It has learned
+ * from recordings made in rooms: quieter, and with the tone of a room beneath, it takes fewer words for others.
+ */
+const ROOM =
+  'anoisesrc=colour=pink:amplitude=0.002:seed=1:sample_rate=16000[room];' +
+  '[0:a]aresample=16000,volume=0.35[voice];[voice][room]amix=duration=first:normalize=0';
 const DECODER =
-  'ffmpeg -v error -nostats -progress pipe:2 -i pipe:0 -af volume=0.25 -f s16le -ac 1 -ar 16000 -flush_packets 1 pipe:1';
+  'ffmpeg -v error -nostats -progress pipe:2 -i pipe:0 ' +
+  `-filter_complex '${ROOM}' -f s16le -ac 1 -ar 16000 -flush_packets 1 pipe:1`;
 /** Ten minutes of speech take about two to be heard, more on a busy computer. */
 const PATIENCE_MS = 10 * 60_000;
 
