@@ -47,7 +47,9 @@ async function startDisplay(session: Session, width: number, height: number): Pr
   makeSocketFolder();
   let number = '';
   const size = ['-screen', '0', `${width}x${height}x24`];
-  const server = session.start('display', 'Xvfb', [...size, '-displayfd', '3', '-nolisten', 'tcp', '-fbdir', '.'], {
+  // Without "-noreset" a first client that leaves again takes those with it that are just coming.
+  const options = ['-displayfd', '3', '-noreset', '-nolisten', 'tcp', '-fbdir', '.'];
+  const server = session.start('display', 'Xvfb', [...size, ...options], {
     onTold: (text) => {
       number += text;
     },

@@ -29,7 +29,7 @@ const outputOf = async (child: ChildProcess) => {
 
 /** A display of our own, with a window manager; the process then looks at it. */
 async function openDisplay(...args: string[]): Promise<void> {
-  const server = start('Xvfb', ['-displayfd', '1', '-screen', '0', '800x600x24', ...args], 'pipe');
+  const server = start('Xvfb', ['-displayfd', '1', '-noreset', '-screen', '0', '800x600x24', ...args], 'pipe');
   const number = await new Promise<string>((resolve) => server.stdout?.once('data', (line) => resolve(String(line))));
   vi.stubEnv('DISPLAY', `:${number.trim()}`);
   vi.stubEnv('XDG_SESSION_TYPE', 'x11');
