@@ -3,7 +3,14 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     projects: [
-      { test: { name: 'unit', include: ['app/**/*.test.ts', 'dev/**/*.test.ts'], testTimeout: 10_000 } },
+      {
+        test: {
+          name: 'unit',
+          include: ['app/**/*.test.ts', 'dev/**/*.test.ts'],
+          globalSetup: 'dev/scripts/test-folder.ts',
+          testTimeout: 10_000,
+        },
+      },
       {
         test: {
           name: 'e2e',
