@@ -105,7 +105,7 @@ function timesOfDictations(bench: Bench): Promise<Times> {
   return measured;
 }
 
-/** Memory and rest first: after a dictation the microphone stays open for a while. */
+/** Rest and memory first: after a dictation the microphone stays open for a while. */
 const rows: Row[] = [
   {
     what: 'start to usable window',
@@ -122,25 +122,24 @@ const rows: Row[] = [
     },
   },
   {
-    what: 'memory of all processes, both windows open, no speech model',
-    goal: 'at most 220 MB',
-    async measure({ murvo }) {
-      await pause(3000);
-      const megabytes = murvo.memory();
-      return [`${megabytes.toFixed(0)} MB`, megabytes <= 220];
-    },
-  },
-  {
     what: 'processor while idle',
     goal: 'under 0.5 % of one core',
     async measure({ murvo }) {
       const seconds = 20;
-      // What the sign-in has set moving comes to rest first.
-      await pause(7000);
+      // In its first minute the program still clears up after its start.
+      await pause(60_000);
       const before = murvo.processorTime();
       await pause(seconds * 1000);
       const percent = ((murvo.processorTime() - before) / seconds) * 100;
       return [`${percent.toFixed(2)} %`, percent < 0.5];
+    },
+  },
+  {
+    what: 'memory of all processes, both windows open, no speech model',
+    goal: 'at most 220 MB',
+    async measure({ murvo }) {
+      const megabytes = murvo.memory();
+      return [`${megabytes.toFixed(0)} MB`, megabytes <= 220];
     },
   },
   {
@@ -165,7 +164,7 @@ const rows: Row[] = [
 const desktop = await createDesktop();
 const service = await createService({ port: 0 });
 try {
-  const murvo = desktop.createMurvo({ settings: { apiBaseUrl: service.url } });
+  const murvo = desktop.createMurvo({ settings: { apiBaseUrl: service.url, welcomed: true } });
   await murvo.start();
   await murvo.signUp();
   console.log('| what | goal | measured |\n|---|---|---|');

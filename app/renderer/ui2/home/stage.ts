@@ -55,8 +55,11 @@ export function createStage(ports: StagePorts) {
     calm: calm.matches,
   });
 
-  /** A computer that can't keep up draws half as often, and evenly; it has the speech to see to as well. */
-  const liveRate = () => (pace > SLOW_FRAME_MS ? 30 : 60);
+  /**
+   * A computer that can't keep up draws half as often, and evenly; it has the speech to see to as well. Behind another
+   * program the voice is the pill's to show, and both are painted by one process.
+   */
+  const liveRate = () => (ports.isLookedAt() ? (pace > SLOW_FRAME_MS ? 30 : 60) : 15);
 
   function rate(): number {
     if (!ports.isShown()) return 0;
