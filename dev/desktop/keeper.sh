@@ -5,10 +5,11 @@ mark=$1 folder=$2
 cat >/dev/null
 for round in 1 2 3 4 5 6 7 8 9 10; do
   found=$(grep -lzsx "MURVO_DESKTOP=$mark" /proc/[0-9]*/environ | grep -v "^/proc/$$/")
-  [ -n "$found" ] || break
   for file in $found; do
     process=${file#/proc/}
     kill -KILL "${process%/environ}" 2>/dev/null
   done
+  # A process on its way out may still have written there.
+  [ -z "$found" ] && rm -rf "$folder" 2>/dev/null && break
+  sleep 0.05
 done
-rm -rf "$folder"

@@ -15,7 +15,7 @@ import { createX11Input } from '../../app/platform/x11-input';
 const started: ChildProcess[] = [];
 
 function start(cmd: string, args: string[], stdio: 'ignore' | 'pipe' = 'ignore') {
-  const env = { ...process.env, NO_AT_BRIDGE: '1', GDK_BACKEND: 'x11' };
+  const env = { ...process.env, LC_ALL: 'C.UTF-8', NO_AT_BRIDGE: '1', GDK_BACKEND: 'x11' };
   const child = spawn(cmd, args, { env, stdio: ['pipe', stdio, 'ignore'] });
   started.push(child);
   return child;
