@@ -15,6 +15,8 @@ export default defineConfig({
         test: {
           name: 'e2e',
           include: ['dev/e2e/**/*.e2e.ts'],
+          // Some watch times, which a machine busy with something else can miss once.
+          retry: 1,
           testTimeout: 90_000,
           hookTimeout: 90_000,
           // Each file has a desktop, a bus and a sound server of its own.

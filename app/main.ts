@@ -118,6 +118,7 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     recording: {
       active: () => dictation.recording.recordingActive(),
       abort: () => dictation.recording.abortRecordingIfActive(),
+      end: () => dictation.recording.endRecording(),
     },
     stateSet(state) {
       tray.stateSet(state);

@@ -56,6 +56,10 @@ function start({ token = 'token-1' }: { token?: string | null } = {}) {
     recording: {
       active: () => world.recording,
       abort: () => happened.push('abort'),
+      end() {
+        world.recording = false;
+        happened.push('end');
+      },
     },
     stateSet: (next) => happened.push(next),
     signedOut: () => happened.push('signedOut'),
@@ -188,13 +192,13 @@ describe('while signed in', () => {
 });
 
 describe('a 401', () => {
-  it('signs out, aborts a recording and forgets the account', async () => {
+  it('ends an open recording, which keeps its words, and forgets the account', async () => {
     const { state, world, session, happened } = await signedIn();
     happened.length = 0;
     world.recording = true;
     world.account = [new ApiError(401, 'expired')];
     await state.refreshAccount();
-    expect(happened).toEqual(['signedOut', 'clearSession', 'abort', 'auth']);
+    expect(happened).toEqual(['end', 'signedOut', 'clearSession', 'auth']);
     expect([session.token(), state.accountInfo(), state.state()]).toEqual([null, null, 'auth']);
   });
 

@@ -23,7 +23,7 @@ export interface AccountStatePorts {
   grant: { readonly required: boolean; status(): boolean };
   /** To the main window's page; dropped without one. */
   send<Push extends 'state' | 'error'>(push: Push, payload: MainPushes[Push]): void;
-  recording: { active(): boolean; abort(): void };
+  recording: { active(): boolean; abort(): void; end(): void };
   /** Tray icon, pill and agents follow the state. Told on every verdict, an unchanged one too. */
   stateSet(state: AccountState): void;
   /** Agents and tray forget the account; told before the session is gone. */
@@ -189,6 +189,8 @@ export function createAccountState(ports: AccountStatePorts) {
   function handleUnauthorized(sentToken: string) {
     if (sentToken !== session.token()) return;
     logger.warn('received 401; clearing session');
+    // Somebody is speaking: what they said so far waits on disk until they are signed in again.
+    if (ports.recording.active()) ports.recording.end();
     signOut('auth');
   }
 
