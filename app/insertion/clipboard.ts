@@ -6,6 +6,9 @@ const READ_TIMEOUT_MS = 300;
 const RESTORE_AFTER_MS = 1200;
 const ARRIVAL_CHECKS = 15;
 const ARRIVAL_PAUSE_MS = 20;
+/** Together they outlast the restart of a window host that died. */
+const MOST_WRITES = 10;
+const NOT_TAKEN: InputResult = { ok: false, method: 'none', error: 'the clipboard does not take the text' };
 
 export interface CarrierPorts {
   /** Null: the owner did not answer in time, or not with the whole text. */
@@ -59,22 +62,44 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
 
   const read = () => ports.readClipboardText(READ_TIMEOUT_MS).catch(() => null);
 
+  /** The first key of a recording may have become the recording itself meanwhile. */
+  async function handsFree(): Promise<void> {
+    for (let held = ports.heldRecording(); held; held = ports.heldRecording()) await held;
+  }
+
   async function occupy(text: string): Promise<void> {
-    const taken = due;
+    const restores = ports.settings().restoreClipboard;
+    const taken = restores ? due : null;
     due = null;
-    const found = ports.settings().restoreClipboard ? await read() : null;
-    const before = taken && found === taken.text ? taken.before : found;
+    const found = restores ? await read() : null;
+    // A clipboard that is empty or silent now holds nothing newer of the person's.
+    const before = taken && (!found || isSame(found, taken.text)) ? taken.before : found;
     ports.writeOwnClipboard(text);
     if (before !== null) due = { text, before };
   }
 
   /** Another process writes the clipboard. Were it late, the person's own clip would be pasted in place of the text. */
-  async function arrival(text: string): Promise<void> {
+  async function hasArrived(text: string): Promise<boolean> {
     for (let check = 0; check < ARRIVAL_CHECKS; check++) {
       const found = await read();
-      if (found === null || unspaced(found) === unspaced(text)) return;
+      if (found === null || isSame(found, text)) return true;
       await pause(ARRIVAL_PAUSE_MS);
     }
+    return false;
+  }
+
+  /** True once the text is there and the keys may go. */
+  async function prepared(text: string, prepare: Delivery['prepare']): Promise<boolean> {
+    let writes = 0;
+    while (writes < MOST_WRITES) {
+      await handsFree();
+      await occupy(text);
+      const [isThere] = await Promise.all([hasArrived(text), prepare?.()]);
+      if (ports.heldRecording()) continue;
+      if (isThere) return true;
+      writes += 1;
+    }
+    return false;
   }
 
   function giveBackLater(): void {
@@ -83,21 +108,20 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     setTimeout(async () => {
       const found = due === mine ? await read() : null;
       if (due !== mine) return;
-      due = null;
       // Anything else there is a newer copy of the person's.
-      if (found === mine.text) ports.writeOwnClipboard(mine.before);
+      if (found !== null && isSame(found, mine.text)) {
+        ports.writeOwnClipboard(mine.before);
+        // Until then the next insertion would find our text and take it for theirs.
+        await hasArrived(mine.before);
+      }
+      if (due === mine) due = null;
     }, RESTORE_AFTER_MS);
   }
 
   return {
     carry: (text, { prepare, sendKeys }) =>
       inTurn(async () => {
-        do {
-          await ports.heldRecording();
-          await occupy(text);
-          await Promise.all([prepare?.(), arrival(text)]);
-        } while (ports.heldRecording());
-        const result = await sendKeys();
+        const result = (await prepared(text, prepare)) ? await sendKeys() : NOT_TAKEN;
         if (result.ok) giveBackLater();
         else due = null;
         return result;
@@ -111,4 +135,4 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
 }
 
 /** Some systems store line breaks in their own way. */
-const unspaced = (text: string) => text.replace(/\s+/g, '');
+const isSame = (one: string, other: string) => one.replace(/\r\n?/g, '\n') === other.replace(/\r\n?/g, '\n');

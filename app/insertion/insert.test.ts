@@ -6,7 +6,7 @@ beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }));
 afterEach(() => void vi.useRealTimers());
 
 /** A desktop with one clipboard and one editor, which fetches the clipboard a little after the paste chord. */
-function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine', lag = 0 } = {}) {
+function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine', lag = 0, deafFor = 0 } = {}) {
   const desk = {
     clip: clip as string | null,
     editor: [] as (string | null)[],
@@ -29,6 +29,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
   const clipboard = createClipboardCarrier({
     readClipboardText: async () => desk.clip,
     writeOwnClipboard: (text) => {
+      if (Date.now() - 1_000_000 < deafFor) return;
       if (lag) setTimeout(write, lag, text);
       else write(text);
     },
@@ -115,6 +116,17 @@ it('does not paste the old clip when the clipboard takes the text late', async (
   expect(desk).toMatchObject({ editor: ['hello'], clip: 'mine' });
 });
 
+it.each([
+  [1500, ['hello'], true],
+  [60_000, [], false],
+])('pastes no old clip while nobody takes the text, here for %i ms', async (deafFor, editor, ok) => {
+  const { desk, insertion } = desktop({ deafFor });
+  const inserted = insertion.insert('hello');
+  await vi.runAllTimersAsync();
+  expect(await inserted).toMatchObject({ ok });
+  expect(desk).toMatchObject({ editor, clip: 'mine' });
+});
+
 it('leaves the text on the clipboard when no key arrives', async () => {
   const { desk, insertion } = desktop();
   desk.keysWork = false;
@@ -125,15 +137,18 @@ it('leaves the text on the clipboard when no key arrives', async () => {
   expect(insertion.pastedAt()).toBe(0);
 });
 
-it.each([0, 200, 1150, 1250])('two texts %i ms apart both arrive, and the first clip comes back', async (pause) => {
-  const { desk, insertion } = desktop();
-  void insertion.insert('one');
-  await vi.advanceTimersByTimeAsync(pause);
-  void insertion.insert('two');
-  await vi.runAllTimersAsync();
-  expect(desk.editor).toEqual(['one', 'two']);
-  expect(desk.clip).toBe('mine');
-});
+it.each([0, 200, 1150, 1235, 1300])(
+  'two texts %i ms apart both arrive, and the first clip comes back',
+  async (pause) => {
+    const { desk, insertion } = desktop({ lag: 10 });
+    void insertion.insert('one');
+    await vi.advanceTimersByTimeAsync(pause);
+    void insertion.insert('two');
+    await vi.runAllTimersAsync();
+    expect(desk.editor).toEqual(['one', 'two']);
+    expect(desk.clip).toBe('mine');
+  },
+);
 
 it('never lets go of the keys that hold a recording', async () => {
   const { desk, insertion } = desktop();
@@ -146,11 +161,14 @@ it('never lets go of the keys that hold a recording', async () => {
     );
   };
   void insertion.insert('hello');
-  // The keys go down between the clipboard and the chord, and the person copies something while speaking.
+  // The first key goes down between the clipboard and the chord, and the person copies something while speaking.
   await vi.advanceTimersByTimeAsync(10);
-  hold(5000);
+  hold(600);
+  void desk.held?.then(() => hold(5000));
   await vi.advanceTimersByTimeAsync(4000);
   desk.clip = 'newer';
+  await vi.advanceTimersByTimeAsync(500);
+  expect(desk.clip).toBe('newer');
   expect(desk.chords).toEqual([]);
   await vi.runAllTimersAsync();
   expect(desk.editor).toEqual(['hello']);
