@@ -123,8 +123,12 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     stateSet(state) {
       tray.stateSet(state);
       pill.applyHudVisibility();
+      dictation.handoff.agentsFollowState(state);
     },
-    signedOut: () => tray.signedOut(),
+    signedOut() {
+      dictation.handoff.agentsSignedOut();
+      tray.signedOut();
+    },
     wakeReachableWaiters: () => dictation.wakeReachableWaiters(),
     resendKept: (reason) => dictation.resendKept(reason),
     reportLocal: () => {},

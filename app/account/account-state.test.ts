@@ -162,6 +162,15 @@ describe('while signed in', () => {
     expect(happened).not.toContain('abort');
   });
 
+  it('nor when the page that records it has only just loaded', async () => {
+    const { state, world, happened } = await signedIn();
+    world.recording = true;
+    world.healthy = false;
+    void state.checkAfterPageLoad();
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect([state.state(), happened.includes('abort')]).toEqual(['main', false]);
+  });
+
   it('takes up what waited when the service is back, and then at every check', async () => {
     const { world, happened } = await signedIn();
     world.healthy = false;

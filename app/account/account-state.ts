@@ -52,7 +52,6 @@ export function createAccountState(ports: AccountStatePorts) {
   const pushes = { total: 0, by: new Map<string, number>(), since: Date.now() };
   /** The service answers, but the account could not be read: asked again, ever more seldom. */
   let owed: { tries: number; notBefore: number } | null = null;
-
   /** The check that was begun before there was a page. */
   let begun: Promise<void> | null = null;
 
@@ -156,15 +155,8 @@ export function createAccountState(ports: AccountStatePorts) {
     }
   }
 
-  /** True when there is a session to read an account with. */
-  async function ensureAccount(): Promise<boolean> {
-    const signedIn = session.token() !== null;
-    await refreshAccount();
-    return signedIn;
-  }
-
   async function serviceAnswers(wasUnreachable: boolean): Promise<void> {
-    if (wasUnreachable || (owed && Date.now() >= owed.notBefore)) await ensureAccount();
+    if (wasUnreachable || (owed && Date.now() >= owed.notBefore)) await refreshAccount();
     if (wasUnreachable) ports.wakeReachableWaiters();
     const reason = wasUnreachable ? 'the backend is back' : 'the health poll';
     ports.background('sending the kept recordings failed', () => ports.resendKept(reason));
@@ -172,8 +164,9 @@ export function createAccountState(ports: AccountStatePorts) {
   }
 
   async function firstCheck(): Promise<void> {
-    if (await health.firstCheck()) await ensureAccount();
-    else setState('unreachable');
+    if (await health.firstCheck()) await refreshAccount();
+    // The page may have been loaded for this very recording. The polling sees to the state when it is over.
+    else if (!ports.recording.active()) setState('unreachable');
     health.start();
   }
 
@@ -202,7 +195,6 @@ export function createAccountState(ports: AccountStatePorts) {
     pushState,
     setState,
     refreshAccount,
-    ensureAccount,
     handleUnauthorized,
     signOut,
 
@@ -233,7 +225,6 @@ export function createAccountState(ports: AccountStatePorts) {
 
     recheckService: health.recheck,
     pollHealth: health.pollHealth,
-    polling: health.polling,
     stopHealthPolling: health.stop,
   };
 }

@@ -113,7 +113,6 @@ export function createHealth(ports: HealthPorts) {
       void pollHealth();
     },
 
-    polling: () => pollingOn,
     start() {
       pollingOn = true;
       void pollHealth();

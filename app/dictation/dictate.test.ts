@@ -218,6 +218,21 @@ describe('without a connection', () => {
     expect(rig.pushed).toContainEqual({ push: 'recovered', payload: { count: 1 } });
     expect(onDisk()).toBe(1);
   });
+
+  it('that stays so when it fails once more: nobody expects it at the cursor', async () => {
+    const failing = start([...Array(5)].map(noNetwork)).rig;
+    await say(failing);
+    await pass(63_000);
+
+    const { rig } = start([...[...Array(5)].map(noNetwork), words('Old')]);
+    void rig.resendKept('the health poll');
+    await pass(63_000);
+    expect(rig.hud()).toMatchObject({ state: 'error', kept: true });
+    await rig.resendKept('Retry on the pill', true);
+    expect(rig.pasted).toEqual([]);
+    expect(rig.pushed).toContainEqual({ push: 'recovered', payload: { count: 1 } });
+    expect(onDisk()).toBe(0);
+  });
 });
 
 describe('a final answer', () => {
@@ -231,6 +246,7 @@ describe('a final answer', () => {
     ],
     // The service may have the words or not: another try is the person's to make.
     ['broken off by the service', new ApiError(503, 'busy'), { status: 503, message: 'busy', kept: true }, 1],
+    ['put off', new ApiError(429, 'too many'), { status: 429, message: 'too many', kept: true }, 1],
     ['out of time', new Error(TIMED_OUT), { status: 0, message: 'networkError', kept: true }, 1],
   ])('%s', async (_, failure, expected, copies) => {
     const { rig, sent } = start([failure, words('Hello')]);

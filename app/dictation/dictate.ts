@@ -223,9 +223,14 @@ export function createDictate(ports: DictatePorts) {
   return { requests, handleDictate };
 }
 
+/** It came too slowly, or too soon after others. */
+const NOT_NOW = [408, 429];
+
 /** The service may have taken the recording, and may have lost it. */
-const mayHaveBeenLost = (failure: unknown) =>
-  failure instanceof ApiError ? failure.status >= 500 : failure instanceof Error && failure.message === TIMED_OUT;
+function mayHaveBeenLost(failure: unknown): boolean {
+  if (!(failure instanceof ApiError)) return failure instanceof Error && failure.message === TIMED_OUT;
+  return failure.status >= 500 || NOT_NOW.includes(failure.status);
+}
 
 function describe(failure: unknown): string {
   if (failure instanceof ApiError) return `HTTP ${failure.status}${failure.message ? ` — ${failure.message}` : ''}`;

@@ -148,6 +148,15 @@ describe('after the key-up', () => {
     expect(rig.lines.at(-1)).toMatch(/^recording handed over/);
   });
 
+  it('a page that hangs through two recordings is held to neither', async () => {
+    const rig = start();
+    await record(rig, 1000);
+    await record(rig, 1000);
+    await pass(30_100);
+    expect(rig.hud()).toMatchObject({ state: 'error' });
+    expect(rig.recording.pageHoldsSpeech()).toBe(false);
+  });
+
   it('a tap in between does not end the wait for it', async () => {
     const rig = start();
     await record(rig, 1000);

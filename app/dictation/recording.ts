@@ -104,9 +104,15 @@ export function createRecording(ports: RecordingPorts) {
       mainWindow.send('rec-rescue', undefined);
       handoverTimer = setTimeout(() => {
         logger.warn('the window never handed the recording over; the pill is released');
-        outcome.dictationFinished(take, { ok: false });
+        giveUpHandover();
       }, HANDOVER_RESCUE_MS);
     }, patience);
+  }
+
+  /** One that comes all the same is written as usual. */
+  function giveUpHandover(): void {
+    clearHandover();
+    for (const take of takes.handingOver()) outcome.dictationFinished(take, { ok: false });
   }
 
   /** The newer take that ended its watch is over, and it may still be on its way. */
@@ -204,7 +210,7 @@ export function createRecording(ports: RecordingPorts) {
     const take = takes.open();
     if (take?.phase !== 'recording') {
       // The key went up at that very moment.
-      const [last] = takes.handingOver().slice(-1);
+      const last = takes.handingOver().at(-1);
       if (last) last.heard = true;
       return;
     }
@@ -284,8 +290,7 @@ export function createRecording(ports: RecordingPorts) {
     /** And that has gone with it. What was handed over before goes on. */
     pageDied(): void {
       abortRecordingIfActive();
-      clearHandover();
-      for (const take of takes.handingOver()) outcome.dictationFinished(take, { ok: false });
+      giveUpHandover();
     },
   };
 }

@@ -24,6 +24,8 @@ export interface ResendPorts {
 export function createResend(ports: ResendPorts) {
   const { logger, kept, takes, owner } = ports;
   const { pendingStore, keptInFlight } = kept;
+  /** Once bound for the window, a recording stays so, even when a failed try makes it the one that Retry sends. */
+  const forWindow = new Set<string>();
   let resendingKept = false;
 
   /** Nobody's dictation waits, or loses the pill, for an old recording. */
@@ -38,7 +40,7 @@ export function createResend(ports: ResendPorts) {
     return [...waiting.filter(({ id }) => id === ownId), ...waiting.filter(({ id }) => id !== ownId)];
   }
 
-  /** Gives whether an older recording has been heard at last. */
+  /** Gives whether a text has come that nobody sees arrive. */
   async function resend({ id, meta }: KeptEntry, isOwn: boolean): Promise<boolean> {
     const recording = pendingStore.read(id);
     if (!recording) {
@@ -50,9 +52,10 @@ export function createResend(ports: ResendPorts) {
     ports.outcome.busy(take, ports.t('hudRetrying'));
     const choices = readChoices(meta.opts);
     // Nobody knows where the cursor was when an older one was spoken.
-    const keepInApp = isOwn ? choices.keepInApp : true;
+    if (!isOwn || choices.keepInApp) forWindow.add(id);
+    const keepInApp = forWindow.has(id);
     const reply = await ports.handleDictate(recording, { ...choices, keepInApp, keptId: id, take });
-    return reply.ok && !isOwn;
+    return reply.ok && keepInApp;
   }
 
   return async function resendKept(why: string, manual = false): Promise<void> {
