@@ -22,9 +22,10 @@ export type SignIn = ReturnType<typeof createSignIn>;
 
 /** Every operation answers with a record that a window can show; none of them fails. */
 export function createSignIn({ logger, texts, apiClient, session, settings, account }: SignInPorts) {
-  const answering = async (work: () => Promise<Outcome | undefined>): Promise<Outcome> => {
+  const answering = async (work: () => Promise<void>): Promise<Outcome> => {
     try {
-      return (await work()) ?? { ok: true };
+      await work();
+      return { ok: true };
     } catch (failure) {
       return apiErrorToIpc(failure, texts.t);
     }
@@ -43,7 +44,6 @@ export function createSignIn({ logger, texts, apiClient, session, settings, acco
       applyLogin(email, await apiClient[how](settings().apiBaseUrl, email, password));
       logger.info(`${how} ok for ${redactEmail(email)}`);
       await account.refreshAccount();
-      return undefined;
     });
 
   const doLogin = (email: string, password: string) => enter('login', email, password);
@@ -57,7 +57,6 @@ export function createSignIn({ logger, texts, apiClient, session, settings, acco
       answering(async () => {
         await apiClient.requestReset(settings().apiBaseUrl, email);
         logger.info(`password reset requested for ${redactEmail(email)}`);
-        return undefined;
       }),
 
     /** `changed`: the new password holds, even when the sign-in that follows fails. */
@@ -65,7 +64,6 @@ export function createSignIn({ logger, texts, apiClient, session, settings, acco
       const reset = await answering(async () => {
         await apiClient.resetWithCode(settings().apiBaseUrl, email, code, password);
         logger.info(`password reset completed for ${redactEmail(email)}`);
-        return undefined;
       });
       return reset.ok ? { ...(await doLogin(email, password)), changed: true } : reset;
     },
