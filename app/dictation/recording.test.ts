@@ -146,6 +146,7 @@ describe('after the key-up', () => {
     // Late, it is written all the same.
     void handOver(rig);
     expect(rig.lines.at(-1)).toMatch(/^recording handed over/);
+    expect(rig.hud()).toEqual({ state: 'processing' });
   });
 
   it('a page that hangs through two recordings is held to neither', async () => {

@@ -271,7 +271,10 @@ export function createRecording(ports: RecordingPorts) {
     /** The recording has reached this process, which holds it from now on. */
     recordingEnded(serial: unknown): Take {
       ports.playSound('stop.wav');
+      const wasAwaited = takes.waitedFor() !== undefined;
       const take = takes.arrived(serial, ports.owner());
+      // Given up already, it comes after all.
+      if (!wasAwaited && takes.waitedFor()) outcome.rest();
       if (takes.handingOver().length === 0) clearHandover();
       return take;
     },

@@ -284,6 +284,21 @@ describe('a take', () => {
     expect(recorders).toHaveLength(1);
   });
 
+  it.each([
+    ['a tap', false, ['recEmpty', 'dictate 1']],
+    ['a whole one', true, ['recEmpty', 'recEmpty', 'dictate 1']],
+  ])('in its tail is sent though the next press found no microphone, and was %s', async (_, send, expected) => {
+    const rig = createRig();
+    await rig.press();
+    rig.recorder.stopCapture(true);
+    Object.assign(recorders[0]?.stream ?? {}, { active: false });
+    rig.devices.getUserMedia.mockRejectedValue(new Error('unplugged'));
+    await rig.press();
+    rig.recorder.stopCapture(send);
+    await vi.advanceTimersByTimeAsync(500);
+    expect(sent(rig.calls)).toEqual(expected);
+  });
+
   it('in its tail is sent though the next one never got the microphone, and that one is not waited for', async () => {
     const rig = createRig();
     await rig.press();

@@ -56,6 +56,8 @@ export function createRecorder(ports: RecorderPorts) {
   let liveSerial = 0;
   let current: Take | null = null;
   let pendingStart: Attempt | null = null;
+  /** The main process still counts the take as open until its key is up. */
+  let hasFailedToStart = false;
   let stopTail: { take: Take; timer: ReturnType<typeof setTimeout> } | null = null;
   let nextVoice: VoiceTarget | null = null;
 
@@ -134,6 +136,7 @@ export function createRecorder(ports: RecorderPorts) {
     const attempt: Attempt = { cancelled: false, serial: liveSerial, voice: nextVoice };
     nextVoice = null;
     pendingStart = attempt;
+    hasFailedToStart = false;
     let since = performance.now();
     const lap = () => {
       const before = since;
@@ -167,6 +170,7 @@ export function createRecorder(ports: RecorderPorts) {
       feed?.drop();
       // Whoever stopped it has answered already.
       if (attempt.cancelled) return;
+      hasFailedToStart = true;
       stage.rest();
       ports.complain(micFailureKey(failure));
       ask(() => api.recEmpty());
@@ -211,14 +215,16 @@ export function createRecorder(ports: RecorderPorts) {
 
   function stopCapture(send: boolean): void {
     const waiting = pendingStart;
+    const neverRecorded = waiting !== null || hasFailedToStart;
     pendingStart = null;
+    hasFailedToStart = false;
     if (waiting) {
       waiting.cancelled = true;
       if (waiting.voice) ports.voiceEnded(waiting.voice);
     }
     ports.levels.stopHudLevels();
     microphone.scheduleMicRelease();
-    if (waiting) {
+    if (neverRecorded) {
       // It has nothing to send, and says so; a finished dictation whose tail is still open goes on.
       if (send) finish(null, true);
     } else if (stopTail) {
