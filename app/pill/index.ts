@@ -56,6 +56,8 @@ export function createPill(ports: PillPorts) {
       // A dictation may have begun before the page was there.
       if (states.hudLastState() === 'idle') states.sendHud('idle');
       else states.renew();
+      // Nor does it know of a card that the dead one had open, or of a hand on it.
+      visibility.hover({ over: false, card: false, chip: true });
       visibility.applyHudVisibility();
     },
   });

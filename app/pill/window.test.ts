@@ -108,3 +108,12 @@ it('brings a page that died back, and shows it what is going on', () => {
   pill.window.emit('page-gone', { reason: 'crashed', code: 5 });
   expect(pill.window.seen.reloads).toBe(1);
 });
+
+it('ends a result whose open card died with the page', async () => {
+  const pill = startPill();
+  pill.sendHud('done', { text: 'Hi.', historyId: null, ms: 1, app: '', appIcon: '', pasted: true, copied: false });
+  await pill.call('hover', { over: true, card: true });
+  pill.window.emit('page-loaded');
+  vi.advanceTimersByTime(3800);
+  expect(pill.shown()?.state).toBe('idle');
+});

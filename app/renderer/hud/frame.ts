@@ -17,7 +17,6 @@ export type PageState =
   | 'subpick'
   | 'agent';
 
-const AT_REST = { width: 36, height: 8, corner: 4 };
 /** The states that are not here are as high as what is in them. */
 const HEIGHTS: Partial<Record<PageState, number>> = {
   idle: 8,
@@ -29,6 +28,7 @@ const HEIGHTS: Partial<Record<PageState, number>> = {
   copied: 38,
 };
 const CARD_CORNER = 26;
+const AT_REST = { width: 36, height: 8, corner: CARD_CORNER };
 const SUBTITLES_CORNER = 24;
 const ENTER_MS = 260;
 const STEADY_AFTER_MS = 520;
@@ -70,6 +70,8 @@ export function createFrame(ports: FramePorts) {
   let scaled: { layer: HTMLElement; width: number; height: number } | null = null;
   let fitNow = '';
   let reported = '';
+  /** The screen still shows the size before, which the window must not cut off. */
+  let hasLeapt = false;
 
   const layerOf = (of: PageState) => pill.querySelector<HTMLElement>(isCard(of) ? '.pl-card' : `.pl-${of}`);
 
@@ -94,16 +96,14 @@ export function createFrame(ports: FramePorts) {
     pill.style.borderRadius = `${Math.max(3, Math.min(corner, height / 2)).toFixed(2)}px`;
     if (!scaled) return;
     const share = Math.min(width / scaled.width, height / scaled.height);
-    const fit = Math.max(0.2, Math.min(1, share)).toFixed(3);
+    const fit = Math.max(0.02, Math.min(1, share)).toFixed(3);
     // No style variable: everything inside would be styled anew with each frame.
     if (fit !== fitNow) scaled.layer.style.transform = `translate(-50%, -50%) scale(${fit})`;
     fitNow = fit;
   }
 
-  function cornerFor(of: PageState, height: number): number {
-    if (isCard(of) || isPanel(of)) return CARD_CORNER;
-    return of === 'sub' && !ports.isCallQuiet() ? SUBTITLES_CORNER : height / 2;
-  }
+  /** A low capsule is round at both ends all the same, on its way from a card too. */
+  const cornerFor = (of: PageState) => (of === 'sub' && !ports.isCallQuiet() ? SUBTITLES_CORNER : CARD_CORNER);
 
   /** Measures the layer of a state and lets the capsule grow or shrink to it. */
   function target(of: PageState = state): void {
@@ -116,7 +116,7 @@ export function createFrame(ports: FramePorts) {
     }
     const width = of === 'idle' || !layer ? AT_REST.width : even(layer.offsetWidth);
     const height = HEIGHTS[of] || even(layer?.offsetHeight ?? 0) || AT_REST.height;
-    spring.aim({ width, height, corner: cornerFor(of, height) });
+    spring.aim({ width, height, corner: cornerFor(of) });
     scaled = unfolds || !layer ? null : { layer, width: Math.max(1, layer.offsetWidth), height };
     fitNow = '';
     const { at } = spring;
@@ -130,10 +130,20 @@ export function createFrame(ports: FramePorts) {
     apply();
   }
 
+  function leap(): void {
+    jump();
+    hasLeapt = true;
+    later(() => {
+      hasLeapt = false;
+      pill.classList.remove('is-enter');
+      reportSettled();
+    }, ENTER_MS);
+  }
+
   /** The exact size, without the room for growing. */
   function reportSettled(): void {
     const { width, height } = spring.target();
-    if (spring.settled()) sizeTo(width, height, state);
+    if (spring.settled() && !hasLeapt) sizeTo(width, height, state);
   }
 
   function go(next: PageState): void {
@@ -141,16 +151,17 @@ export function createFrame(ports: FramePorts) {
     const before = state;
     for (const timer of timers) clearTimeout(timer);
     timers = [];
+    hasLeapt = false;
     state = next;
     const marks = [micOff && 'is-muted', ports.isAgentListening() && 'is-agent'];
     pill.className = ['mpill', `s-${next}`, ...marks].filter(Boolean).join(' ');
     target();
 
     if ((next === 'listen' || next === 'sub') && enteredFrom.includes(before)) {
-      jump();
-      pill.classList.add('is-enter');
-      later(() => pill.classList.remove('is-enter'), ENTER_MS);
-    } else if (calm.matches) jump();
+      leap();
+      // A pill that is there already would blink.
+      pill.classList.toggle('is-enter', before !== 'hover');
+    } else if (calm.matches) leap();
     if (next === 'listen' || next === 'write') later(() => pill.classList.add('is-steady'), STEADY_AFTER_MS);
     if (next === 'copied') later(() => void call('close'), COPIED_MS);
     ports.entered(next);
@@ -179,6 +190,7 @@ export function createFrame(ports: FramePorts) {
       document.body.style.opacity = '0';
       if (state === 'hover' || state === 'hub') go('idle');
       jump();
+      hasLeapt = false;
       reportSettled();
     },
     show(): void {

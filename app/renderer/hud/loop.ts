@@ -189,6 +189,8 @@ export function createLoop(ports: LoopPorts) {
     startTimer(): void {
       t0 = performance.now();
       voice.clear();
+      // The last thing that was heard belongs to the recording before.
+      micLvl = 0;
       timer.textContent = timerText(t0);
     },
     hearMicrophone(level: number): void {

@@ -98,14 +98,21 @@ export function createStateHandler(ports: StatePorts): (message?: StateMessage) 
 }
 
 function showKey(hotkey: string, words: Words): void {
-  const written = hotkey.replaceAll('Control', 'Ctrl').replaceAll('+', ' + ') || 'Ctrl + Space';
-  byId('hoverKey').textContent = /^mouse\d$/i.test(hotkey) ? words.tr('Боковая кнопка') : written;
-  byId('hoverTxt').textContent = words.tr('— говорить');
+  if (/^mouse\d$/i.test(hotkey)) words.label(byId('hoverKey'), 'Боковая кнопка');
+  else showChord(hotkey.replaceAll('Control', 'Ctrl').replaceAll('+', ' + ') || 'Ctrl + Space');
+  words.label(byId('hoverTxt'), '— говорить');
 }
 
 function showMacKey(label: string, words: Words): void {
-  byId('hoverKey').textContent = label;
-  byId('hoverTxt').textContent = words.tr(label === 'fn' ? '— удерживайте и говорите' : '— говорить');
+  showChord(label);
+  words.label(byId('hoverTxt'), label === 'fn' ? '— удерживайте и говорите' : '— говорить');
+}
+
+/** The same in every language. */
+function showChord(keys: string): void {
+  const key = byId('hoverKey');
+  delete key.dataset.tr;
+  key.textContent = keys;
 }
 
 /** "⌘V" as two keys, without the "+" that other systems write between them. */

@@ -18,6 +18,12 @@ export function createWords() {
     for (const element of document.querySelectorAll<HTMLElement>('[data-hint]')) hint(element, element.dataset.hint);
   }
 
+  /** Stays right when the language changes, whose texts may come late. */
+  function label(element: HTMLElement, phrase: string): void {
+    element.dataset.tr = phrase;
+    element.textContent = tr(phrase);
+  }
+
   /** For a button that shows only a picture. */
   function hint(element: HTMLElement, phrase = ''): void {
     element.dataset.hint = phrase;
@@ -26,6 +32,7 @@ export function createWords() {
 
   return {
     tr,
+    label,
     hint,
     relabel,
     speak(language: string): void {
