@@ -129,7 +129,16 @@ int Shortcuts::handle(const xcb_generic_event_t *event) {
     // A key held down repeats as a release and a press at the same moment.
     if (key->detail == lastKey && key->time == lastRelease) return 0;
     for (auto shortcut = held.cbegin(); shortcut != held.cend(); ++shortcut) {
-        if (shortcut->key == key->detail && shortcut->modifiers == (key->state & MODIFIERS)) return shortcut.key();
+        if (shortcut->key != key->detail || shortcut->modifiers != (key->state & MODIFIERS)) continue;
+        pressed = key->detail;
+        return shortcut.key();
     }
     return 0;
+}
+
+bool Shortcuts::isPressed() const {
+    xcb_query_keymap_reply_t *reply = xcb_query_keymap_reply(connection, xcb_query_keymap(connection), nullptr);
+    const bool isDown = reply && (reply->keys[pressed / 8] >> (pressed % 8) & 1);
+    free(reply);
+    return isDown;
 }

@@ -15,6 +15,8 @@ public:
     void release(int shortcut);
     /// The shortcut that this event presses, or 0.
     int handle(const xcb_generic_event_t *event);
+    /// The key of the last shortcut is still down. Until it is up the display sends every key here, synthetic ones too.
+    bool isPressed() const;
 
 private:
     struct Held {
@@ -37,6 +39,7 @@ private:
     int columns = 0;
     int firstKey = 0;
     int numLock = 0;
+    xcb_keycode_t pressed = 0;
     xcb_keycode_t lastKey = 0;
     xcb_timestamp_t lastRelease = 0;
 };

@@ -35,6 +35,7 @@ async function setup(options: Options = {}) {
     registered: [] as string[],
     taken: [] as string[],
     captured: [] as string[],
+    pressed: false,
   };
   const recording = {
     recordingActive: () => state.recording,
@@ -83,6 +84,7 @@ async function setup(options: Options = {}) {
         state.registered = state.registered.filter((other) => other !== accel);
       },
       isRegistered: (accel) => state.registered.includes(accel),
+      isPressed: () => state.pressed,
     },
     recording,
     hookScript: '',
@@ -171,16 +173,16 @@ describe('both Control keys', () => {
   it('hold back keys that would let go of the first of them', async () => {
     const { triggers, down, up } = await setup();
     const isOver = vi.fn();
-    expect(triggers.halfHeld()).toBeNull();
+    expect(triggers.keysInUse()).toBeNull();
     down('left');
-    void triggers.halfHeld()?.then(isOver);
+    void triggers.keysInUse()?.then(isOver);
     await vi.advanceTimersByTimeAsync(590);
     expect(isOver).not.toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(50);
     expect(isOver).toHaveBeenCalled();
     down('left');
     up('left');
-    expect(triggers.halfHeld()).toBeNull();
+    expect(triggers.keysInUse()).toBeNull();
   });
 
   it('do nothing with push-to-talk off', async () => {
@@ -188,6 +190,28 @@ describe('both Control keys', () => {
     down('left');
     down('right');
     expect(state.recording).toBe(false);
+  });
+});
+
+describe('keys that the program sends', () => {
+  it('wait until the shortcut is let go', async () => {
+    const { state, triggers } = await setup();
+    state.pressed = true;
+    const isOver = vi.fn();
+    void triggers.keysInUse()?.then(isOver);
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(isOver).not.toHaveBeenCalled();
+    state.pressed = false;
+    await vi.advanceTimersByTimeAsync(20);
+    expect(isOver).toHaveBeenCalled();
+  });
+
+  it('pass a shortcut made of the same keys', async () => {
+    const { state, triggers } = await setup({ globalShortcut: 'Control+Shift+V' });
+    const heldWhile = (chord: string) => triggers.pastShortcut(chord, async () => [...state.registered]);
+    expect(await heldWhile('Control+V')).toEqual(['Control+Shift+V']);
+    expect(await heldWhile('Control+Shift+V')).toEqual([]);
+    expect(state.registered).toEqual(['Control+Shift+V']);
   });
 });
 

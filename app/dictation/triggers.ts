@@ -25,7 +25,7 @@ export interface TriggerPorts {
     'defaultToggleHotkey' | 'osReservedShortcuts' | 'grant' | 'sessionType' | 'startPushToTalk' | 'stopPushToTalk'
   >;
   settings: Pick<SettingsKeeper, 'current' | 'keep' | 'saveSettings'>;
-  shortcuts: Pick<GlobalShortcuts, 'register' | 'unregister' | 'isRegistered'>;
+  shortcuts: Pick<GlobalShortcuts, 'register' | 'unregister' | 'isRegistered' | 'isPressed'>;
   recording: Pick<Recording, 'recordingActive' | 'beginRecording' | 'endRecording' | 'toggleRecording'>;
   /** The built script of the hook's process. */
   hookScript: string;
@@ -40,7 +40,7 @@ const SETTLE_MS = 20;
 
 /** Everything outside the program's own windows that starts and ends a dictation. */
 export function createTriggers(ports: TriggerPorts) {
-  const { logger, platform, settings, recording } = ports;
+  const { logger, platform, settings, shortcuts, recording } = ports;
   const downAt: { left: number | null; right: number | null } = { left: null, right: null };
   let recordingTrigger: RecordingTrigger | null = null;
   let hotkeyCapturing = false;
@@ -97,11 +97,12 @@ export function createTriggers(ports: TriggerPorts) {
     release('ptt');
   }
 
-  const mayStart = () =>
+  const halfHeld = () =>
     [downAt.left, downAt.right].some((at) => at !== null && Date.now() - at <= PTT_SIMULTANEITY_MS);
+  const keyIsDown = () => halfHeld() || shortcuts.isPressed();
 
-  async function firstKeySettled(): Promise<void> {
-    while (mayStart()) await pause(SETTLE_MS);
+  async function keyIsUp(): Promise<void> {
+    while (keyIsDown()) await pause(SETTLE_MS);
   }
 
   /** Tells whether a mouse's side buttons reach the system at all: its own software may turn them into keys. */
@@ -187,10 +188,20 @@ export function createTriggers(ports: TriggerPorts) {
       recordingTrigger = null;
     },
     /**
-     * The end of the moment in which one Control key is down and the other one may follow, or null. Keys sent just then
-     * would let go of the first, and the second would start nothing.
+     * The end of a moment in which keys must not be sent, or null. With one Control key down they would let go of it, and
+     * the other one would start nothing; and the display keeps them from every window while a shortcut is pressed.
      */
-    halfHeld: (): Promise<void> | null => (mayStart() ? firstKeySettled() : null),
+    keysInUse: (): Promise<void> | null => (keyIsDown() ? keyIsUp() : null),
+    /** Sends keys that may be those of the shortcut, which would start a recording instead of reaching the window. */
+    async pastShortcut<Result>(chord: string, send: () => Promise<Result>): Promise<Result> {
+      if (!shortcuts.isRegistered(chord)) return send();
+      toggle.letGo();
+      try {
+        return await send();
+      } finally {
+        if (!hotkeyCapturing) toggle.registerToggleHotkey();
+      }
+    },
     /** Push-to-talk was switched off: nothing will tell of the release. */
     endHeldRecording: () => release('ptt'),
 

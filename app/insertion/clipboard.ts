@@ -17,10 +17,10 @@ export interface CarrierPorts {
   writeOwnClipboard(text: string): void;
   settings(): { readonly restoreClipboard: boolean };
   /**
-   * The end of the recording that modifier keys are holding open, or null. Sending keys lets go of held modifiers, and
-   * would cut that recording short.
+   * The end of what the person's own keys are doing, or null. Sending keys lets go of held modifiers, and would cut short
+   * the recording that they hold open.
    */
-  heldRecording(): Promise<void> | null;
+  keysInUse(): Promise<void> | null;
 }
 
 export interface Delivery {
@@ -64,7 +64,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
 
   /** The first key of a recording may have become the recording itself meanwhile. */
   async function handsFree(): Promise<void> {
-    for (let held = ports.heldRecording(); held; held = ports.heldRecording()) await held;
+    for (let use = ports.keysInUse(); use; use = ports.keysInUse()) await use;
   }
 
   async function occupy(text: string): Promise<void> {
@@ -95,7 +95,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       await handsFree();
       await occupy(text);
       const [isThere] = await Promise.all([hasArrived(text), prepare?.()]);
-      if (ports.heldRecording()) continue;
+      if (ports.keysInUse()) continue;
       if (isThere) return true;
       writes += 1;
     }

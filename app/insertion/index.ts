@@ -22,7 +22,7 @@ import { createWindowPicker, type WindowPickerPorts } from './window-picker';
 
 export interface InsertionPorts
   extends Pick<AutoPastePorts, 't' | 'pasteError'>,
-    Pick<CarrierPorts, 'heldRecording'>,
+    Pick<CarrierPorts, 'keysInUse'>,
     Pick<ClipboardHistoryPorts, 'tray'>,
     Pick<TextInsertionPorts, 'processingStartedAt'>,
     Pick<WindowPickerPorts, 'ownProcesses' | 'hideMainWindow'> {

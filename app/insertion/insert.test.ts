@@ -34,7 +34,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
       else write(text);
     },
     settings: () => ({ restoreClipboard }),
-    heldRecording: () => desk.held,
+    keysInUse: () => desk.held,
   });
   const insertion = createTextInsertion({
     platform: {

@@ -55,7 +55,7 @@ function picker({ panes = [] as string[], focused = '33554435', clients = CLIENT
         desk.clip = text;
       },
       settings: () => ({ restoreClipboard: true }),
-      heldRecording: () => null,
+      keysInUse: () => null,
     }),
     icons: { iconFor: (cls) => `icon of ${cls}`, warmMac: async () => {} },
     macBundlePath: () => '',

@@ -344,6 +344,8 @@ export interface GlobalShortcuts {
   unregister(accelerator: string): void;
   unregisterAll(): void;
   isRegistered(accelerator: string): boolean;
+  /** The key of the last shortcut is still down. Until it is up, no other program gets any key, synthetic ones too. */
+  isPressed(): boolean;
 }
 
 // --------------------------------------------------------------------------------------------------------------- menus

@@ -53,6 +53,7 @@ export function createShortcuts(host: Host, asks: Asks): GlobalShortcuts & { ren
       registered.clear();
     },
     isRegistered: (accelerator) => registered.has(nameOf(parseAccelerator(accelerator))),
+    isPressed: () => asks.ask({ ask: 'pressed' })?.pressed === true,
     /** For a host that has just come up. */
     renew() {
       for (const [name, known] of registered) {

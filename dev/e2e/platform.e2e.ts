@@ -62,7 +62,7 @@ function program() {
       written = copy(text);
     },
     settings,
-    heldRecording: () => null,
+    keysInUse: () => null,
   });
   const insertion = createTextInsertion({ platform, clipboard, settings, processingStartedAt: () => 0 });
   const picker = createWindowPicker({
