@@ -32,13 +32,13 @@ describe('the way of a payload between page and program', () => {
     const value = unpack(
       { a: 1 },
       [
-        [['__proto__', 'x'], 1],
+        [['__proto__', 'valueOf'], 1],
         [['b'], 1],
       ],
       new Uint8Array(2),
     );
     expect(value).toEqual({ a: 1 });
-    expect(({} as Record<string, unknown>).x).toBeUndefined();
+    expect(typeof Object.prototype.valueOf).toBe('function');
     expect(unpack({ a: 1 }, [[['a'], 2 ** 40]], new Uint8Array(2))).toEqual({ a: 1 });
   });
 });

@@ -12,6 +12,10 @@ export interface Packed {
 
 const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
+/** Own members only: what a page sends must not reach the prototypes. */
+const has = (value: unknown, key: string | number): value is Record<string, unknown> =>
+  isObject(value) && Object.hasOwn(value, key);
+
 function bytesOf(value: unknown): Uint8Array | null {
   if (value instanceof ArrayBuffer) return new Uint8Array(value);
   if (ArrayBuffer.isView(value)) return new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
@@ -50,9 +54,9 @@ export function unpack(value: unknown, places: readonly Place[], bytes: Uint8Arr
     from += length;
     let holder: unknown = root;
     const keys = ['value', ...path];
-    for (const key of keys.slice(0, -1)) holder = isObject(holder) ? holder[key] : undefined;
-    const last = keys.at(-1);
-    if (isObject(holder) && last !== undefined && Object.hasOwn(holder, last)) holder[last] = run;
+    for (const key of keys.slice(0, -1)) holder = has(holder, key) ? holder[key] : undefined;
+    const last = keys.at(-1) ?? '';
+    if (has(holder, last)) holder[last] = run;
   }
   return root.value;
 }
