@@ -58,7 +58,7 @@ const german = { from: 'en', to: 'de', translating: true, dub: true, dubReady: t
 
 /** What the main process may say, where it leads, and how high the pill gets. */
 const STATES: [message: object, state: string, height?: number][] = [
-  [{ state: 'idle' }, 'idle', 8],
+  [{ state: 'idle', hotkey: 'Mouse4' }, 'idle', 8],
   [{ state: 'recording' }, 'listen', 42],
   [{ state: 'recording', replyTo: 'Portugiesisch' }, 'listen', 42],
   [{ state: 'processing' }, 'write', 38],
@@ -123,6 +123,8 @@ test('shows every state whole, in a window cut to it', async ({ desktop, murvo }
     });
     expect(look).toMatchObject({ state, cut: [], ...(height && { height }) });
   }
+  // It was said before the language was there.
+  expect(await murvo.pill.evaluate('hoverKey.textContent')).toBe('Seitentaste');
 });
 
 test('does once what is pressed, and leaves the keyboard to the editor', async ({ desktop, murvo, service }) => {
