@@ -150,6 +150,12 @@ test('does once what is pressed, and leaves the keyboard to the editor', async (
   await desktop.input.movePointer(PILL.x, PILL.y - 200);
   await desktop.input.movePointer(PILL.x, PILL.y);
   await isAt(murvo, 'hover');
+  await say(murvo, { state: 'idle' });
+  await until('the pill to open again under a hand that stirs', async () => {
+    await desktop.input.movePointer(PILL.x + 1, PILL.y);
+    await desktop.input.movePointer(PILL.x, PILL.y);
+    return (await murvo.pill.evaluate('__pill.state()')) === 'hover';
+  });
   await desktop.input.movePointer(PILL.x, PILL.y - 200);
   await isAt(murvo, 'idle');
 

@@ -70,13 +70,18 @@ function pointerMoved(): void {
 function listenToPointer(): void {
   const { pill } = frame;
   const isResting = () => frame.state() === 'idle' || frame.state() === 'hover';
-  // Pointer events miss that the pointer leaves the window.
-  pill.addEventListener('mouseenter', () => {
+  const pointerCame = () => {
     keepOpen();
     if (frame.state() === 'idle') frame.go('hover');
     if (frame.state() === 'hover') void hub.prefetchHub();
     void call('hover', { over: true, card: frame.isOpen(), chip: false });
     pointerMoved();
+  };
+  // Pointer events miss that the pointer leaves the window.
+  pill.addEventListener('mouseenter', pointerCame);
+  // It may have come to rest under the pointer.
+  pill.addEventListener('mousemove', () => {
+    if (frame.state() === 'idle' && frame.spring.arrived()) pointerCame();
   });
   pill.addEventListener('mouseleave', () => {
     if (frame.state() === 'hover') frame.go('idle');
