@@ -1,7 +1,7 @@
 import path from 'node:path';
 import { createService } from '../service/service';
 import { createDesktop, type Desktop } from './desktop';
-import { LEFT_CONTROL, RIGHT_CONTROL } from './input';
+import { dictate } from './dictate';
 import type { Murvo } from './murvo';
 import { SPEECH } from './sound';
 import { until } from './until';
@@ -10,17 +10,15 @@ const pictures = path.resolve('.cache/demonstration');
 const picture = (name: string) => path.join(pictures, `${name}.png`);
 
 /** Holds both Control keys in front of an editor, speaks, and gives the text that then stands there. */
-async function dictate(desktop: Desktop, murvo: Murvo): Promise<string> {
-  const { input, sound } = desktop;
+async function dictateIntoEditor(desktop: Desktop, murvo: Murvo): Promise<string> {
   const editor = await desktop.openEditor();
   await editor.focus();
-  await input.hold(LEFT_CONTROL, RIGHT_CONTROL);
-  await murvo.waitForLog('microphone live');
-  await sound.speak(SPEECH);
-  desktop.savePicture(picture('pill'), { x: 480, y: 760, width: 640, height: 240 });
-  await input.release(LEFT_CONTROL, RIGHT_CONTROL);
+  await dictate(desktop, murvo, async () => {
+    await desktop.sound.speak(SPEECH);
+    desktop.savePicture(picture('pill'), { x: 480, y: 760, width: 640, height: 240 });
+  });
   const text = await until('the text in the editor', editor.text, { within: 30_000 });
-  desktop.savePicture(picture('editor'), await input.windowArea(editor.window));
+  desktop.savePicture(picture('editor'), await desktop.input.windowArea(editor.window));
   return text;
 }
 
@@ -34,7 +32,7 @@ async function show(desktop: Desktop): Promise<void> {
     const window = await desktop.input.findWindow('name', '^Murvo$');
     desktop.savePicture(picture('window'), await desktop.input.windowArea(window));
     console.log('Murvo is open and signed in. Now a recorded voice dictates into a text editor.');
-    console.log(`The editor holds: ${await dictate(desktop, murvo)}`);
+    console.log(`The editor holds: ${await dictateIntoEditor(desktop, murvo)}`);
     console.log(`Pictures of window, pill and editor: ${pictures}`);
     await murvo.quit();
   } catch (failure) {

@@ -14,7 +14,11 @@ export interface Editor {
 /** A text editor; its text is read as a screen reader does. */
 export async function openEditor(session: Session, input: Input): Promise<Editor> {
   const editor = session.start('editor', 'mousepad', ['--disable-server']);
-  const window = await input.findWindow('class', 'mousepad');
+  const window = await until('the editor’s window', async () => {
+    const found = await input.findWindow('class', 'mousepad');
+    // Not that of an earlier one.
+    return Number(await session.run('xdotool', ['getwindowpid', found])) === editor.child.pid && found;
+  });
   const bus = (
     await session.run('dbus-send', [
       ...['--session', '--print-reply=literal', '--dest=org.a11y.Bus'],

@@ -34,6 +34,8 @@ export interface Murvo {
   /** Ends whatever is left of it. */
   end(): Promise<void>;
   log(): string;
+  /** How often the log says this. */
+  timesLogged(line: string): number;
   waitForLog(line: string | RegExp, patience?: Patience): Promise<void>;
   /** All its living processes, helpers and page engine included. */
   processes(): ProcessRecord[];
@@ -160,6 +162,8 @@ export function createMurvo(
       await until('the end of Murvo’s processes', () => processes().length === 0);
       running = undefined;
     },
+
+    timesLogged: (line) => log().split(line).length - 1,
 
     async waitForLog(line, patience) {
       const has = typeof line === 'string' ? (text: string) => text.includes(line) : (text: string) => line.test(text);

@@ -1,13 +1,21 @@
 import { spawnSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
+import path from 'node:path';
 import type { Session } from './session';
 import { until } from './until';
 
 export interface Sound {
   /** Plays a recording into the virtual microphone and waits for its end. Raw files hold 16 kHz mono samples. */
   speak(file: string): Promise<void>;
+  /** The shortest that is worth a dictation. */
+  sayWord(): Promise<void>;
   /** What the microphone hears from now on, as 16 kHz mono samples of 16 bits. */
   listen(): { stop(): Promise<Int16Array> };
+  /** Pulls the microphone out, under whoever records from it. */
+  unplug(): Promise<void>;
+  /** Another microphone, which hears the same. */
+  plugIn(): Promise<void>;
 }
 
 /** A person says "go forward ten meters". */
@@ -29,22 +37,37 @@ export async function startSound(session: Session): Promise<Sound> {
   await until('the sound server', () => pactl('info'));
   await pactl('load-module', 'module-null-sink', 'sink_name=speakers');
   await pactl('load-module', 'module-null-sink', 'sink_name=voice', 'rate=48000', 'channels=1');
-  // Programs hide the monitors of loudspeakers; a source made from one counts as a microphone.
-  const microphone = ['source_name=microphone', 'source_properties=device.description=Microphone'];
-  await pactl('load-module', 'module-remap-source', 'master=voice.monitor', ...microphone);
   await pactl('set-default-sink', 'speakers');
-  await pactl('set-default-source', 'microphone');
-  // Unless somebody listens in a hurry, this microphone begins up to two seconds late. Real ones don't.
-  session.start('listener', 'parec', ['--latency-msec=20', '--device=microphone', '--raw', '/dev/null']);
+
+  let plugged = 0;
+  let microphone = '';
+  let module = '';
+  async function plugIn() {
+    microphone = `microphone-${++plugged}`;
+    // Programs hide the monitors of loudspeakers; a source made from one counts as a microphone.
+    const named = [`source_name=${microphone}`, `source_properties=device.description=Microphone-${plugged}`];
+    module = (await pactl('load-module', 'module-remap-source', 'master=voice.monitor', ...named)).trim();
+    await pactl('set-default-source', microphone);
+    // Unless somebody listens in a hurry, this microphone begins up to two seconds late. Real ones don't.
+    session.start('listener', 'parec', ['--latency-msec=20', `--device=${microphone}`, '--raw', '/dev/null']);
+  }
+  await plugIn();
+
+  async function speak(file: string) {
+    const form = file.endsWith('.raw') ? RAW : [];
+    await session.run('paplay', ['--device=voice', ...form, file], 600_000);
+  }
+  const word = path.join(session.home, 'word.raw');
 
   return {
-    async speak(file) {
-      const form = file.endsWith('.raw') ? RAW : [];
-      await session.run('paplay', ['--device=voice', ...form, file], 600_000);
+    speak,
+    async sayWord() {
+      if (!existsSync(word)) writeFileSync(word, readFileSync(SPEECH).subarray(0, 32_000));
+      await speak(word);
     },
     listen() {
       const file = `${session.home}/heard-${Date.now()}.raw`;
-      const recorder = session.start('parec', 'parec', ['--device=microphone', ...RAW.slice(1), file]);
+      const recorder = session.start('parec', 'parec', [`--device=${microphone}`, ...RAW.slice(1), file]);
       return {
         async stop() {
           recorder.child.kill('SIGTERM');
@@ -54,5 +77,9 @@ export async function startSound(session: Session): Promise<Sound> {
         },
       };
     },
+    async unplug() {
+      await pactl('unload-module', module);
+    },
+    plugIn,
   };
 }

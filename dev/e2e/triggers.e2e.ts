@@ -1,28 +1,27 @@
 import koffi from 'koffi';
 import { expect } from 'vitest';
 import type { Desktop } from '../desktop/desktop';
+import { BOTH_CONTROLS } from '../desktop/dictate';
 import { LEFT_CONTROL, RIGHT_CONTROL } from '../desktop/input';
 import type { Murvo } from '../desktop/murvo';
 import { test as plain } from '../desktop/testing';
 import { until } from '../desktop/until';
 
-const BOTH_CONTROLS = [LEFT_CONTROL, RIGHT_CONTROL] as const;
 const CONTROL_SPACE = ['ctrl', 'space'] as const;
 
-const count = (murvo: Murvo, line: string) => murvo.log().split(line).length - 1;
 const hookProcess = (murvo: Murvo) => murvo.processes().find(({ name }) => name === 'murvo-keys');
 const environment = (murvo: Murvo, condition: string) =>
   murvo.main.until(`murvo.getEnvironment().then((report) => ${condition})`);
 
 /** Runs the steps, which have to start one recording that goes on until the last of them ends it. */
 async function records(murvo: Murvo, start: () => Promise<void>, end: () => Promise<void>): Promise<void> {
-  const [live, over] = [count(murvo, 'microphone live'), count(murvo, 'recording stopped')];
+  const [live, over] = [murvo.timesLogged('microphone live'), murvo.timesLogged('recording stopped')];
   await start();
-  await until('a recording', () => count(murvo, 'microphone live') === live + 1);
+  await until('a recording', () => murvo.timesLogged('microphone live') === live + 1);
   await new Promise((resolve) => setTimeout(resolve, 500));
-  expect(count(murvo, 'recording stopped')).toBe(over);
+  expect(murvo.timesLogged('recording stopped')).toBe(over);
   await end();
-  await until('its end', () => count(murvo, 'recording stopped') === over + 1);
+  await until('its end', () => murvo.timesLogged('recording stopped') === over + 1);
 }
 
 /** Another program that holds Control and Space. */
@@ -80,7 +79,7 @@ test('a shortcut being captured starts nothing, and works again after a reload',
   await toggle();
   await murvo.main.evaluate('location.reload()');
   await murvo.main.until('murvo.getState().then(({ state }) => state === "main")');
-  expect(count(murvo, 'recording started')).toBe(0);
+  expect(murvo.timesLogged('recording started')).toBe(0);
   await records(murvo, toggle, toggle);
 });
 

@@ -29,7 +29,7 @@ export interface RecordedRequest {
 /** What the next fitting request gets. Without `status` or `body` the service does its work as always. */
 export interface Script {
   method?: string;
-  /** A path as it is, or one that ends in `*` for everything below. */
+  /** In it, `*` stands for anything. */
   path: string;
   /** How many requests it holds for; 1 when missing, 0 for all. */
   times?: number;
@@ -68,9 +68,10 @@ function readJson(body: Buffer): unknown {
   }
 }
 
-const fits = (script: Script, method: string, path: string) =>
-  (!script.method || script.method === method) &&
-  (script.path.endsWith('*') ? path.startsWith(script.path.slice(0, -1)) : path === script.path);
+function fits(script: Script, method: string, path: string): boolean {
+  const pattern = script.path.split('*').map((part) => part.replace(/[.?+$()[\]{}|\\^]/g, '\\$&'));
+  return (!script.method || script.method === method) && new RegExp(`^${pattern.join('.*')}$`).test(path);
+}
 
 export type Control = ReturnType<typeof createControl>;
 
