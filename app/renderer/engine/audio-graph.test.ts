@@ -1,20 +1,30 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createAudioGraph } from './audio-graph';
 
-function fakeContext(resumes: boolean, loudness = 128) {
+function fakeContext({ state = 'suspended', loudness = 128 } = {}) {
   const analyser = {
     fftSize: 0,
     frequencyBinCount: 128,
-    disconnect: () => {},
     getByteTimeDomainData: (bytes: Uint8Array) => bytes.fill(loudness),
+    getByteFrequencyData: () => {},
   };
+  let awake = () => {};
   const context = {
-    state: 'suspended',
-    createMediaStreamSource: () => ({ connect: () => {} }),
+    state,
+    currentTime: 1,
+    createMediaStreamSource: () => ({ connect: () => {}, disconnect: () => {} }),
     createAnalyser: () => analyser,
-    suspend: async () => {},
+    suspend: vi.fn(async () => {}),
     close: vi.fn(async () => {}),
-    resume: () => (resumes ? Promise.resolve() : new Promise(() => {})),
+    resume: () =>
+      new Promise<void>((resolve) => {
+        awake = resolve;
+      }),
+    /** The loudspeakers are up. */
+    begin() {
+      context.state = 'running';
+      awake();
+    },
   };
   return context as typeof context & AudioContext;
 }
@@ -28,16 +38,26 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
+const stream = {} as MediaStream;
+
 it('puts a new graph in the place of one that never wakes', async () => {
-  const contexts = [fakeContext(false), fakeContext(true, 192)];
+  const contexts = [fakeContext(), fakeContext({ state: 'running', loudness: 192 })];
   const [stuck] = contexts;
-  const graph = createAudioGraph({ newContext: () => contexts.shift() ?? fakeContext(true), opened: () => {} });
-  const stream = {} as MediaStream;
+  const graph = createAudioGraph({ newContext: () => contexts.shift() ?? fakeContext(), opened: () => {} });
   graph.attachAnalyser(stream);
-  expect(graph.micRms()).toBe(0);
-  const waking = graph.wake(stream);
+  expect(graph.spectrum()).toBeNull();
   await vi.advanceTimersByTimeAsync(1500);
-  await waking;
-  expect(stuck?.close).toHaveBeenCalled();
+  expect(stuck?.close).toHaveBeenCalledOnce();
   expect(graph.micRms()).toBe(0.5);
+  expect(graph.spectrum()).not.toBeNull();
+});
+
+it('sleeps on when the microphone was let go before it woke', async () => {
+  const context = fakeContext();
+  const graph = createAudioGraph({ newContext: () => context, opened: () => {} });
+  graph.attachAnalyser(stream);
+  graph.detach();
+  context.begin();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(context.suspend).toHaveBeenCalledOnce();
 });

@@ -16,20 +16,33 @@ export function barLevel(spectrum: Uint8Array, index: number, count: number): nu
   return Math.min(1, (spectrum[bin] ?? 0) / 190);
 }
 
-/** The page's one audio graph: everything that looks at the microphone's sound hangs off it. */
+/**
+ * The page's one audio graph: everything that looks at the microphone's sound hangs off it. It runs on the clock of the
+ * loudspeakers, which can take seconds to wake, so a recording never waits for it.
+ */
 export function createAudioGraph(ports: AudioGraphPorts) {
   let audioCtx: AudioContext | null = null;
+  let stream: MediaStream | null = null;
   let micSource: MediaStreamAudioSourceNode | null = null;
   let micAnalyser: AnalyserNode | null = null;
+  let waking: Promise<void> | null = null;
   let spectrum = new Uint8Array();
   let wave = new Uint8Array();
 
-  /** A take goes on without levels when this fails. */
-  function attachAnalyser(stream: MediaStream): void {
+  /** A new context says that it runs before it does. */
+  const isAwake = () => audioCtx?.state === 'running' && audioCtx.currentTime > 0;
+
+  function letGo(): void {
+    micSource?.disconnect();
+    micSource = null;
+    micAnalyser = null;
+  }
+
+  function build(heard: MediaStream): void {
+    letGo();
     try {
-      detachAnalyser();
       audioCtx ??= ports.newContext();
-      micSource = audioCtx.createMediaStreamSource(stream);
+      micSource = audioCtx.createMediaStreamSource(heard);
       const analyser = audioCtx.createAnalyser();
       analyser.fftSize = 256;
       analyser.smoothingTimeConstant = 0.72;
@@ -43,21 +56,8 @@ export function createAudioGraph(ports: AudioGraphPorts) {
     }
   }
 
-  function detachAnalyser(): void {
-    micAnalyser?.disconnect();
-    micAnalyser = null;
-  }
-
-  /** The stream is gone; the context sleeps until the next one. */
-  function detach(): void {
-    detachAnalyser();
-    if (audioCtx?.state === 'running') audioCtx.suspend().catch(() => {});
-  }
-
   /** A context can hang after the computer slept; then a new one takes its place. */
-  async function wake(stream: MediaStream): Promise<void> {
-    const context = audioCtx;
-    if (context?.state !== 'suspended') return;
+  async function resume(context: AudioContext): Promise<void> {
     let limit: ReturnType<typeof setTimeout> | undefined;
     try {
       await Promise.race([
@@ -66,16 +66,22 @@ export function createAudioGraph(ports: AudioGraphPorts) {
           limit = setTimeout(() => reject(new Error('resume timed out')), RESUME_LIMIT_MS);
         }),
       ]);
+      // The microphone may have been let go meanwhile.
+      if (!stream) context.suspend().catch(() => {});
     } catch (failure) {
       console.warn('audio context would not resume; rebuilding:', String(failure));
       context.close().catch(() => {});
-      if (audioCtx === context) {
-        audioCtx = null;
-        attachAnalyser(stream);
-      }
+      audioCtx = null;
+      if (stream) build(stream);
     } finally {
       clearTimeout(limit);
+      waking = null;
     }
+  }
+
+  function wake(): Promise<void> {
+    if (audioCtx?.state === 'suspended') waking ??= resume(audioCtx);
+    return waking ?? Promise.resolve();
   }
 
   /** The raw level: silence 0, a spoken word in a quiet room about 0.05 to 0.15. */
@@ -99,15 +105,26 @@ export function createAudioGraph(ports: AudioGraphPorts) {
         // The first take tries again and tells.
       }
     },
-    attachAnalyser,
-    detach,
+    /** Looks at this stream from now on. A take goes on without levels when this fails. */
+    attachAnalyser(heard: MediaStream): void {
+      if (stream !== heard || !micAnalyser) build(heard);
+      stream = heard;
+      void wake();
+    },
+    /** The stream is gone; the context sleeps until the next one. */
+    detach(): void {
+      stream = null;
+      letGo();
+      if (audioCtx?.state === 'running') audioCtx.suspend().catch(() => {});
+    },
+    isAwake,
     wake,
     micRms,
     /** The level as it is shown, 0 to 1. */
     lstLevel: () => Math.min(1, (3.4 * micRms()) ** 0.72),
-    /** The same buffer at every call; none without a microphone. */
+    /** The same buffer at every call; none without a microphone. A graph that still sleeps would tell of silence. */
     spectrum(): Uint8Array | null {
-      if (!micAnalyser) return null;
+      if (!micAnalyser || !isAwake()) return null;
       micAnalyser.getByteFrequencyData(spectrum);
       return spectrum;
     },

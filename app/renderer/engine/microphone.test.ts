@@ -6,6 +6,16 @@ interface Device {
   group: string;
 }
 
+function fakeStream({ id, group }: Device, stopped: string[]) {
+  const track = { readyState: 'live', getSettings: () => ({ deviceId: id, groupId: group }), stop: () => {} };
+  const stream = { active: true, getTracks: () => [track], getAudioTracks: () => [track] };
+  track.stop = () => {
+    stopped.push(id);
+    stream.active = false;
+  };
+  return stream as unknown as MediaStream;
+}
+
 function createRig(platform = 'linux') {
   const stopped: string[] = [];
   const notices: string[] = [];
@@ -13,15 +23,7 @@ function createRig(platform = 'linux') {
   let standard: Device = { id: 'default', group: 'desk' };
   let wanted = '';
 
-  const open = ({ id, group }: Device) => {
-    const track = { readyState: 'live', getSettings: () => ({ deviceId: id, groupId: group }), stop: () => {} };
-    const stream = { active: true, getTracks: () => [track], getAudioTracks: () => [track] };
-    track.stop = () => {
-      stopped.push(id);
-      stream.active = false;
-    };
-    return stream as unknown as MediaStream;
-  };
+  const open = (device: Device) => fakeStream(device, stopped);
   const getUserMedia = vi.fn(async ({ audio }: MediaStreamConstraints = {}) => {
     const { exact = '' } = (typeof audio === 'object' ? audio.deviceId : undefined) as { exact?: string };
     if (!exact) return open(standard);
@@ -32,11 +34,12 @@ function createRig(platform = 'linux') {
     devices: {
       getUserMedia: (constraints) => getUserMedia({ audio: { deviceId: {}, ...Object(constraints?.audio) } }),
       enumerateDevices: async () =>
-        [{ kind: 'audioinput', deviceId: 'default', groupId: standard.group }] as unknown as MediaDeviceInfo[],
+        [{ deviceId: 'default', groupId: standard.group }, ...[...plugged].map((deviceId) => ({ deviceId }))].map(
+          (device) => ({ kind: 'audioinput', ...device }) as unknown as MediaDeviceInfo,
+        ),
     },
     platform,
     preferredMicId: () => wanted,
-    attachAnalyser: () => {},
     detachAnalyser: () => {},
     opened: () => {},
     complain: (key) => notices.push(key),
@@ -51,6 +54,7 @@ function createRig(platform = 'linux') {
       wanted = id;
     },
     unplug: (id: string) => plugged.delete(id),
+    plug: (id: string) => plugged.add(id),
     moveDefaultTo: (group: string) => {
       standard = { id: 'default', group };
     },
@@ -65,7 +69,7 @@ afterEach(() => {
 });
 
 it('keeps one stream until another device is wanted or the default moves', async () => {
-  const { microphone, getUserMedia, choose, moveDefaultTo, stopped } = createRig();
+  const { microphone, getUserMedia, choose, moveDefaultTo, stopped } = createRig('darwin');
   const first = await microphone.ensureStream();
   expect(await microphone.ensureStream()).toBe(first);
   moveDefaultTo('headset');
@@ -87,13 +91,34 @@ it('never leaves a second device open when the choice changes while the first on
   expect(stopped).toEqual(['headset']);
 });
 
-it('records from the default, and says so, when the chosen device is gone', async () => {
-  const { microphone, choose, unplug, notices } = createRig();
+it('tries anew when a device hangs, and stops the stream that comes after all', async () => {
+  const { microphone, getUserMedia, stopped } = createRig();
+  const late = fakeStream({ id: 'late', group: 'late' }, stopped);
+  let answer = () => {};
+  getUserMedia.mockImplementationOnce(
+    () =>
+      new Promise((resolve) => {
+        answer = () => resolve(late);
+      }),
+  );
+  const first = microphone.ensureStream();
+  vi.advanceTimersByTime(5000);
+  const second = await microphone.ensureStream();
+  answer();
+  expect(await first).toBe(second);
+  expect(stopped).toEqual(['late']);
+});
+
+it('records from the default while the chosen device is gone, says so once, and goes back to it', async () => {
+  const { microphone, choose, unplug, plug, notices } = createRig();
+  const recordsFrom = async () => (await microphone.ensureStream()).getAudioTracks()[0]?.getSettings().deviceId;
   choose('headset');
   unplug('headset');
-  const stream = await microphone.ensureStream();
-  expect(stream.getAudioTracks()[0]?.getSettings().deviceId).toBe('default');
+  expect(await recordsFrom()).toBe('default');
+  expect(await recordsFrom()).toBe('default');
   expect(notices).toEqual(['micPreferredGone']);
+  plug('headset');
+  expect(await recordsFrom()).toBe('headset');
 });
 
 it('lets the microphone go after a quiet time, but never under a recorder or a start', async () => {

@@ -6,7 +6,6 @@ export interface MicrophonePorts {
   platform: string;
   /** Empty for the system's default. */
   preferredMicId(): string;
-  attachAnalyser(stream: MediaStream): void;
   detachAnalyser(): void;
   /** The page holds a stream: from now on devices have names. */
   opened(): void;
@@ -20,6 +19,8 @@ const MIC_IDLE_RELEASE_MS = 180_000;
 /** Where the system shows the microphone as in use; a little over the longest tail of a take. */
 const MIC_RELEASE_AFTER_TAKE_MS = 3000;
 
+/** An opening that takes longer hangs: the next take tries anew. */
+const OPENING_LIMIT_MS = 5000;
 /** A slow list of devices never holds up a dictation. */
 const LIST_WAIT_MS = 50;
 
@@ -51,7 +52,8 @@ export function createMicrophone(ports: MicrophonePorts) {
   // What is really recorded from, not what was asked for.
   let streamDeviceId = '';
   let streamGroupId = '';
-  let opening: { wanted: string; stream: Promise<MediaStream> } | null = null;
+  let openedFor = '';
+  let opening: { wanted: string; since: number; stream: Promise<MediaStream> } | null = null;
   let micIdleTimer: ReturnType<typeof setTimeout> | undefined;
   /** Between `holdMic` and `scheduleMicRelease` somebody is about to record. */
   let held = false;
@@ -67,14 +69,22 @@ export function createMicrophone(ports: MicrophonePorts) {
     return held || opening !== null || recorders.size > 0;
   }
 
-  async function streamStillRight(open: MediaStream, wanted: string): Promise<boolean> {
-    if (!open.active || open.getAudioTracks().some((track) => track.readyState !== 'live')) return false;
-    if (wanted) return wanted === streamDeviceId;
-    if (streamDeviceId !== 'default' || !streamGroupId) return true;
-    // "default" carries the group of the device it points at now.
+  async function inputs(): Promise<MediaDeviceInfo[]> {
     const late = new Promise<MediaDeviceInfo[]>((resolve) => setTimeout(resolve, LIST_WAIT_MS, []));
     const devices = await Promise.race([ports.devices.enumerateDevices(), late]).catch(() => []);
-    const standard = devices.find((device) => device.kind === 'audioinput' && device.deviceId === 'default');
+    return devices.filter(({ kind }) => kind === 'audioinput');
+  }
+
+  async function streamStillRight(open: MediaStream, wanted: string): Promise<boolean> {
+    if (!open.active || open.getAudioTracks().some((track) => track.readyState !== 'live')) return false;
+    if (wanted && wanted === streamDeviceId) return true;
+    // The default stands in for a device that is not plugged in, until it is back.
+    if (wanted) return wanted === openedFor && !(await inputs()).some(({ deviceId }) => deviceId === wanted);
+    // Sound servers there take an open stream along to the new default, and the groups tell nothing.
+    if (ports.platform === 'linux') return true;
+    if (streamDeviceId !== 'default' || !streamGroupId) return true;
+    // "default" carries the group of the device it points at now.
+    const standard = (await inputs()).find(({ deviceId }) => deviceId === 'default');
     return !standard?.groupId || standard.groupId === streamGroupId;
   }
 
@@ -111,10 +121,10 @@ export function createMicrophone(ports: MicrophonePorts) {
       return ensureStream();
     }
     stream = opened;
+    openedFor = wanted;
     const track = opened.getAudioTracks()[0]?.getSettings();
     streamDeviceId = track?.deviceId ?? '';
     streamGroupId = track?.groupId ?? '';
-    ports.attachAnalyser(opened);
     ports.opened();
     return opened;
   }
@@ -122,8 +132,9 @@ export function createMicrophone(ports: MicrophonePorts) {
   /** The stream to record from. One opening serves everybody who wants the same device. */
   function ensureStream(): Promise<MediaStream> {
     const wanted = ports.preferredMicId();
-    if (opening?.wanted === wanted) return opening.stream;
-    const mine = { wanted, stream: obtain(wanted, turn()) };
+    const since = performance.now();
+    if (opening?.wanted === wanted && since - opening.since < OPENING_LIMIT_MS) return opening.stream;
+    const mine = { wanted, since, stream: obtain(wanted, turn()) };
     opening = mine;
     const over = () => {
       if (opening === mine) opening = null;

@@ -49,7 +49,7 @@ function createRig() {
   const notices: string[] = [];
   const homes: HomeState[] = [];
   let level = 0;
-  let local: { feed: SampleFeed | null } | null = null;
+  let local: { feed: SampleFeed | null | Promise<SampleFeed> } | null = null;
   const devices = { getUserMedia: vi.fn(async () => fakeStream()), enumerateDevices: async () => [] };
   const dictate = vi.fn(
     async (_audio: ArrayBuffer, _options: { voice?: boolean }): Promise<DictateReply> => heard('text'),
@@ -100,7 +100,6 @@ function createRig() {
     devices,
     platform: 'darwin',
     preferredMicId: () => '',
-    attachAnalyser: () => {},
     detachAnalyser: () => {},
     opened: () => {},
     complain,
@@ -115,7 +114,7 @@ function createRig() {
     microphone,
     samples,
     stage,
-    graph: { wake: async () => {}, micRms: () => level },
+    graph: { attachAnalyser: () => {}, micRms: () => level },
     levels: { startHudLevels: () => {}, stopHudLevels: () => {} },
     voice,
     handover: createHandover({
@@ -156,7 +155,7 @@ function createRig() {
     speak: (on: boolean) => {
       level = on ? 0.1 : 0;
     },
-    hearLocally: (feed: SampleFeed | null) => {
+    hearLocally: (feed: SampleFeed | Promise<SampleFeed>) => {
       local = { feed };
     },
     async press() {
@@ -223,6 +222,17 @@ describe('a take', () => {
     const pieces = rig.calls.filter((call) => call === 'liveChunk 1').length;
     expect(rig.dictate.mock.calls[0]?.[0].byteLength).toBe(pieces * 3000);
     expect(rig.home.homeState()).toBe('result');
+  });
+
+  it('is recorded and sent although the window could not draw it', async () => {
+    const rig = createRig();
+    vi.spyOn(rig.home, 'setHomeState').mockImplementationOnce(() => {
+      throw new Error('a faulty drawing');
+    });
+    await rig.press();
+    await rig.release();
+    expect(sent(rig.calls)).toEqual(['dictate 1']);
+    expect(rig.notices).toEqual([]);
   });
 
   it('that was tapped on a cold device leaves the next press alone', async () => {
@@ -297,6 +307,7 @@ describe('a take', () => {
     rig.recorder.stopCapture(send);
     await vi.advanceTimersByTimeAsync(500);
     expect(sent(rig.calls)).toEqual(expected);
+    expect(rig.notices).toEqual(['micBusy']);
   });
 
   it('in its tail is sent though the next one never got the microphone, and that one is not waited for', async () => {
@@ -429,6 +440,24 @@ describe("a take for this computer's ear", () => {
     await rig.press();
     await rig.release();
     expect(rig.calls.slice(1)).toEqual(['localUp 1', 'dictateLocal named without audio', 'localAudio 1']);
+  });
+
+  it('is recorded from the first word while the ear still wakes, and decoded when that took too long', async () => {
+    const rig = createRig();
+    const late = { ...feed(3), drop: vi.fn() };
+    let wake = () => {};
+    rig.hearLocally(
+      new Promise((resolve) => {
+        wake = () => resolve(late);
+      }),
+    );
+    await rig.press();
+    expect(recorders[0]?.state).toBe('recording');
+    rig.recorder.stopCapture(true);
+    wake();
+    await vi.advanceTimersByTimeAsync(500);
+    expect(late.drop).toHaveBeenCalledOnce();
+    expect(sent(rig.calls)).toEqual(['dictateLocal samples with audio']);
   });
 
   it('is decoded when no samples came, and goes to the service when that fails too', async () => {

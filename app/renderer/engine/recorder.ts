@@ -8,7 +8,7 @@ import type { createHandover } from './handover';
 import type { VoiceTarget } from './home';
 import type { Levels } from './levels';
 import { type Microphone, micFailureKey } from './microphone';
-import type { SampleFeed, Samples } from './samples';
+import type { Samples } from './samples';
 import {
   STOP_TAIL_MAX_MS,
   STOP_TAIL_MIN_MS,
@@ -22,7 +22,7 @@ import type { Stage, Take } from './take';
 export interface RecorderPorts {
   api: Pick<MurvoBridge, 'recLive' | 'recEmpty' | 'liveStart' | 'liveChunk' | 'liveUp' | 'localUp'>;
   microphone: Pick<Microphone, 'holdMic' | 'ensureStream' | 'scheduleMicRelease' | 'noteRecorder' | 'isOpen'>;
-  graph: Pick<AudioGraph, 'wake' | 'micRms'>;
+  graph: Pick<AudioGraph, 'attachAnalyser' | 'micRms'>;
   samples: Pick<Samples, 'hearsLocally' | 'startLocalPcm'>;
   levels: Pick<Levels, 'startHudLevels' | 'stopHudLevels'>;
   voice: Omit<VoiceLevels, 'noteTailRms'>;
@@ -78,7 +78,7 @@ export function createRecorder(ports: RecorderPorts) {
     finish(tail.take, send);
   }
 
-  function newTake(stream: MediaStream, { serial, voice }: Attempt, feed: SampleFeed | null, isLocal: boolean): Take {
+  function newTake(stream: MediaStream, { serial, voice }: Attempt, isLocal: boolean): Take {
     const mimeType = pickMimeType();
     const recorder = new MediaRecorder(stream, mimeType ? { mimeType } : {});
     const live = ports.settings().liveDictation !== false && !isLocal;
@@ -100,7 +100,7 @@ export function createRecorder(ports: RecorderPorts) {
       pieces,
       live,
       voice,
-      feed,
+      feed: null,
       ended,
       startedInWindow: ports.hasFocus(),
       hasEnded: false,
@@ -128,7 +128,13 @@ export function createRecorder(ports: RecorderPorts) {
     }
     ports.voice.forget();
     ports.levels.startHudLevels();
-    stage.begins(take);
+  }
+
+  /** This computer's own ear hears through the audio graph, which may still sleep. */
+  async function joinLocalEar(take: Take) {
+    const feed = await samples.startLocalPcm(take.serial);
+    if (current === take && isRecording() && !stopTail) take.feed = feed;
+    else feed?.drop();
   }
 
   async function startCapture(sent: RecordingStart | null): Promise<void> {
@@ -137,39 +143,29 @@ export function createRecorder(ports: RecorderPorts) {
     nextVoice = null;
     pendingStart = attempt;
     hasFailedToStart = false;
-    let since = performance.now();
-    const lap = () => {
-      const before = since;
-      since = performance.now();
-      return since - before;
-    };
+    const pressedAt = performance.now();
     const marks = { told: sent ? Math.max(0, Date.now() - sent.at) : 0, opened: microphone.isOpen() ? 0 : 1 };
-    let feed: SampleFeed | null = null;
-    const stoppedWhile = (what: string) => {
-      if (attempt.cancelled) console.info(`startCapture: stopped ${what}; nothing recorded`);
-      return attempt.cancelled;
-    };
 
     try {
       microphone.holdMic();
       const stream = await microphone.ensureStream();
-      const opening = { ...marks, stream: lap() };
-      if (stoppedWhile('before the microphone opened')) return;
-      await graph.wake(stream);
-      const waking = { ...opening, audio: lap() };
-      if (stoppedWhile('while the audio context resumed')) return;
-      const isLocal = samples.hearsLocally();
-      // Before the recorder, so that no first syllable is missing from the samples.
-      if (isLocal) feed = await samples.startLocalPcm(attempt.serial);
-      if (stoppedWhile("while the own ear's take opened")) return feed?.drop();
+      if (attempt.cancelled) {
+        console.info('startCapture: stopped before the microphone opened; nothing recorded');
+        return;
+      }
       pendingStart = null;
       closeTail(true);
-      begin(newTake(stream, attempt, feed, isLocal), { ...waking, ear: isLocal ? lap() : 0 });
+      const isLocal = samples.hearsLocally();
+      const take = newTake(stream, attempt, isLocal);
+      begin(take, { ...marks, stream: performance.now() - pressedAt });
+      // After the recorder: the first word must not wait for a graph that is asleep.
+      graph.attachAnalyser(stream);
+      if (isLocal) void joinLocalEar(take);
+      stage.begins(take);
     } catch (failure) {
       ports.reportRendererError('startCapture', failure);
-      feed?.drop();
-      // Whoever stopped it has answered already.
-      if (attempt.cancelled) return;
+      // Whoever stopped it has answered already. And what records goes on, even when it could not be drawn.
+      if (attempt.cancelled || current?.serial === attempt.serial) return;
       hasFailedToStart = true;
       stage.rest();
       ports.complain(micFailureKey(failure));
@@ -215,7 +211,7 @@ export function createRecorder(ports: RecorderPorts) {
 
   function stopCapture(send: boolean): void {
     const waiting = pendingStart;
-    const neverRecorded = waiting !== null || hasFailedToStart;
+    const hadFailed = hasFailedToStart;
     pendingStart = null;
     hasFailedToStart = false;
     if (waiting) {
@@ -224,9 +220,12 @@ export function createRecorder(ports: RecorderPorts) {
     }
     ports.levels.stopHudLevels();
     microphone.scheduleMicRelease();
-    if (neverRecorded) {
-      // It has nothing to send, and says so; a finished dictation whose tail is still open goes on.
+    // A press that recorded nothing says so. A finished dictation whose tail is still open goes on.
+    if (waiting) {
       if (send) finish(null, true);
+    } else if (hadFailed) {
+      // The person has read why.
+      if (send) ask(() => api.recEmpty());
     } else if (stopTail) {
       if (!send) closeTail(false);
     } else if (send && current && isRecording()) openTail(current);

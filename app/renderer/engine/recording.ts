@@ -40,7 +40,6 @@ export function createRecording(ports: RecordingPorts) {
     devices: navigator.mediaDevices,
     platform: api.platform,
     preferredMicId: () => settings().preferredMicId ?? '',
-    attachAnalyser: graph.attachAnalyser,
     detachAnalyser: graph.detach,
     opened: microphoneOpened.tell,
     complain,

@@ -26,6 +26,7 @@ describe('the sampler', () => {
 
 function createRig(answer: Promise<{ ok: boolean }>, settings: Partial<PublicSettings> = {}, spoken = 'auto') {
   const calls: string[] = [];
+  let awake = true;
   const port = {
     onmessage: null as ((event: { data: unknown }) => void) | null,
     postMessage: (message: string) => {
@@ -43,12 +44,24 @@ function createRig(answer: Promise<{ ok: boolean }>, settings: Partial<PublicSet
         return { ok: true };
       },
     },
-    graph: { context: () => context as unknown as AudioContext, source: () => source as never },
+    graph: {
+      context: () => context as unknown as AudioContext,
+      source: () => source as never,
+      isAwake: () => awake,
+      wake: () => (awake ? Promise.resolve() : new Promise(() => {})),
+    },
     settings: () => settings,
     spokenLanguage: () => spoken,
     newNode: () => ({ port }) as unknown as AudioWorkletNode,
   });
-  return { samples, calls, frame: (value: number) => port.onmessage?.({ data: Float32Array.of(value) }) };
+  return {
+    samples,
+    calls,
+    frame: (value: number) => port.onmessage?.({ data: Float32Array.of(value) }),
+    sleep: () => {
+      awake = false;
+    },
+  };
 }
 
 describe('the live samples', () => {
@@ -91,6 +104,14 @@ describe('the live samples', () => {
     dropped.frame(1);
     await vi.waitFor(() => expect(dropped.calls).toEqual(['cancel 8']));
   });
+});
+
+it('has no samples of a take that a sleeping graph would join late', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { samples, sleep } = createRig(Promise.resolve({ ok: true }));
+  sleep();
+  expect(await samples.startLocalPcm(7)).toBeNull();
+  vi.restoreAllMocks();
 });
 
 it.each([

@@ -5,7 +5,7 @@ import type { AudioGraph } from './audio-graph';
 
 export interface SamplesPorts {
   api: Pick<MurvoBridge, 'localStart' | 'localChunk' | 'localCancel'>;
-  graph: Pick<AudioGraph, 'context' | 'source'>;
+  graph: Pick<AudioGraph, 'context' | 'source' | 'isAwake' | 'wake'>;
   settings(): Partial<PublicSettings>;
   spokenLanguage(): string;
   newNode(context: AudioContext): AudioWorkletNode;
@@ -23,7 +23,8 @@ export interface SampleFeed {
 
 export type Samples = ReturnType<typeof createSamples>;
 
-const WORKLET_WAIT_MS = 400;
+/** Nobody has begun to speak that soon after the key. */
+const LATE_MS = 150;
 const FLUSH_WAIT_MS = 120;
 const TIERS = ['fast', 'exact', 'max'];
 
@@ -61,14 +62,15 @@ export function createSamples(ports: SamplesPorts) {
     return pcmModule.ready;
   }
 
-  async function workletReady(): Promise<void> {
-    const ready = pcmWorklet();
-    if (pcmModule?.loaded) return;
+  const isReady = () => graph.isAwake() && pcmModule?.loaded === true && pcmModule.context === graph.context();
+
+  async function soonReady(): Promise<void> {
     let limit: ReturnType<typeof setTimeout> | undefined;
-    const tooLong = new Promise<never>((_, reject) => {
-      limit = setTimeout(() => reject(new Error('the worklet took too long')), WORKLET_WAIT_MS);
+    const late = new Promise<void>((resolve) => {
+      limit = setTimeout(resolve, LATE_MS);
     });
-    await Promise.race([ready, tooLong]).finally(() => clearTimeout(limit));
+    await Promise.race([Promise.all([graph.wake(), pcmWorklet()]), late]).finally(() => clearTimeout(limit));
+    if (!isReady()) throw new Error('the audio graph still sleeps');
   }
 
   /** Frames are kept until the main process has opened the take, then go out in order. */
@@ -140,9 +142,10 @@ export function createSamples(ports: SamplesPorts) {
       localEarState = status;
     },
 
+    /** The recorder runs already. Samples that begin later than it would lack the first word: then there are none. */
     async startLocalPcm(serial: number): Promise<SampleFeed | null> {
       try {
-        await workletReady();
+        if (!isReady()) await soonReady();
         const [context, source] = [graph.context(), graph.source()];
         return context && source ? openFeed(serial, ports.newNode(context), source) : null;
       } catch (failure) {
@@ -168,16 +171,12 @@ export function createSamples(ports: SamplesPorts) {
 
 /** A finished recording as 16 kHz samples, for when they could not be taken live. */
 export async function pcm16k(recording: ArrayBuffer): Promise<Float32Array> {
-  const context = new AudioContext();
-  try {
-    const sound = await context.decodeAudioData(recording.slice(0));
-    const offline = new OfflineAudioContext(1, Math.max(1, Math.ceil(sound.duration * 16_000)), 16_000);
-    const player = offline.createBufferSource();
-    player.buffer = sound;
-    player.connect(offline.destination);
-    player.start();
-    return (await offline.startRendering()).getChannelData(0);
-  } finally {
-    context.close().catch(() => {});
-  }
+  // Not one that plays: it would wake the loudspeakers.
+  const sound = await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(recording.slice(0));
+  const offline = new OfflineAudioContext(1, Math.max(1, Math.ceil(sound.duration * 16_000)), 16_000);
+  const player = offline.createBufferSource();
+  player.buffer = sound;
+  player.connect(offline.destination);
+  player.start();
+  return (await offline.startRendering()).getChannelData(0);
 }
