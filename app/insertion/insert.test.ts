@@ -12,6 +12,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     editor: [] as (string | null)[],
     chords: [] as string[],
     cls: 'Gedit',
+    window: 1,
     keysWork: true,
     keyUp: 0,
     held: null as Promise<void> | null,
@@ -39,6 +40,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
   const insertion = createTextInsertion({
     platform: {
       focusedWindowClass,
+      focusedWindow: () => desk.window,
       pasteChordFor: (cls) => (cls === 'XTerm' ? 'ctrl+shift+v' : 'ctrl+v'),
       sendChord: send,
       typeText: send,
@@ -65,17 +67,22 @@ it.each([
   expect(insertion.pastedAt()).toBe(1_000_000 + chordAt);
 });
 
-it('pastes into the window of the key-up, unless that is long ago', async () => {
+it('asks what it pastes into at the key-up, and again when that is long ago or the person has gone on', async () => {
   const { desk, insertion, focusedWindowClass } = desktop();
-  desk.cls = 'XTerm';
+  const paste = async (text: string) => {
+    void insertion.insert(text);
+    await vi.advanceTimersByTimeAsync(300);
+  };
   insertion.notePasteTarget();
-  desk.cls = 'Gedit';
-  void insertion.insert('quick');
-  await vi.advanceTimersByTimeAsync(2600);
+  await paste('quick');
   expect(focusedWindowClass).toHaveBeenCalledTimes(1);
-  void insertion.insert('late');
-  await vi.runAllTimersAsync();
-  expect(desk.chords.map((chord) => chord.split(' ')[0])).toEqual(['ctrl+shift+v', 'ctrl+v']);
+  Object.assign(desk, { cls: 'XTerm', window: 2 });
+  await paste('elsewhere');
+  Object.assign(desk, { cls: 'Gedit', window: 1 });
+  await vi.advanceTimersByTimeAsync(2500);
+  await paste('late');
+  expect(focusedWindowClass).toHaveBeenCalledTimes(3);
+  expect(desk.chords.map((chord) => chord.split(' ')[0])).toEqual(['ctrl+v', 'ctrl+shift+v', 'ctrl+v']);
 });
 
 it.each([

@@ -6,7 +6,7 @@ import type { ClipboardCarrier, Delivery } from './clipboard';
 const PASTE_TARGET_FRESH_MS = 2500;
 
 export interface InsertionPorts {
-  platform: Pick<PlatformAdapter, 'focusedWindowClass' | 'pasteChordFor' | 'sendChord' | 'typeText'>;
+  platform: Pick<PlatformAdapter, 'focusedWindowClass' | 'focusedWindow' | 'pasteChordFor' | 'sendChord' | 'typeText'>;
   clipboard: ClipboardCarrier;
   settings(): { readonly insertMode: string };
   /** The last key-up, 0 when no dictation is being processed. */
@@ -16,7 +16,7 @@ export interface InsertionPorts {
 export type TextInsertion = ReturnType<typeof createTextInsertion>;
 
 export function createTextInsertion({ platform, clipboard, settings, processingStartedAt }: InsertionPorts) {
-  let target: { at: number; cls: Promise<string> } | null = null;
+  let target: { at: number; window: number | undefined; cls: Promise<string> } | null = null;
   let pastedAt = 0;
 
   const askClass = () => platform.focusedWindowClass().catch(() => '');
@@ -24,11 +24,13 @@ export function createTextInsertion({ platform, clipboard, settings, processingS
   /** At the key-up: the question is answered while the recognition runs, not when the text is waiting. */
   function notePasteTarget(): void {
     pastedAt = 0;
-    target = { at: Date.now(), cls: askClass() };
+    target = { at: Date.now(), window: platform.focusedWindow?.(), cls: askClass() };
   }
 
+  /** The person may have gone on to another program while the text was being written. */
   function pasteTargetClass(): Promise<string> {
-    return target && Date.now() - target.at < PASTE_TARGET_FRESH_MS ? target.cls : askClass();
+    const asked = target && Date.now() - target.at < PASTE_TARGET_FRESH_MS ? target : null;
+    return asked && asked.window === platform.focusedWindow?.() ? asked.cls : askClass();
   }
 
   function pasting(): Delivery {

@@ -26,6 +26,8 @@ export interface X11Input {
   refused(): boolean;
   sendChord(chord: string): KeyResult;
   sendUndo(): KeyResult;
+  /** 0 when it can't be told. */
+  activeWindow(): number;
   loadError(): string | null;
   chordKeycodes(chord: string): KeyResult & { codes?: number[] };
 }
@@ -122,6 +124,8 @@ export interface PlatformAdapter {
 
   pasteChordFor(windowClass: string): string;
   focusedWindowClass(): Promise<string>;
+  /** Linux, where the class takes other programs to find out: tells at once whether the focus has moved on. */
+  focusedWindow?(): number;
   focusedWindowTitle(): Promise<string>;
   sendChord(chord: string): Promise<InputResult>;
   sendUndo(): Promise<InputResult>;

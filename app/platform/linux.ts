@@ -123,6 +123,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     run,
     pasteChordFor: (windowClass) => pasteChordFor(windowClass, ctx.settings()),
     focusedWindowClass,
+    focusedWindow: () => (onX11() ? x11Input.activeWindow() : 0),
     focusedWindowTitle: async () =>
       onX11() && hasBinary('xdotool') ? xdotool('getactivewindow', 'getwindowname') : '',
     ...createTmux(run, () => (hasBinary('tmux') ? 'tmux' : null)),

@@ -14,6 +14,7 @@ function fakeDisplay({ extension = true, opens = true } = {}) {
     flush() {},
     sync() {},
     takesKeys: () => extension,
+    activeWindow: () => 7,
     keysym: (name) => KEYS.indexOf(name) + 1,
     keycode: (_display, keysym) => keysym,
     fakeKey(_display, code, press) {

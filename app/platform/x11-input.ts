@@ -106,6 +106,10 @@ export function createX11Input(load: () => X11Library = loadX11): X11Input {
     refused: () => ask().refused,
     sendChord,
     sendUndo: () => sendChord(UNDO_CHORD),
+    activeWindow() {
+      const asked = withDisplay<{ window: number }>((x, display) => ({ ok: true, window: x.activeWindow(display) }));
+      return asked.ok ? asked.window : 0;
+    },
     loadError: () => loadError,
     chordKeycodes: (chord) =>
       withDisplay<{ codes: number[] }>((x, display) => ({

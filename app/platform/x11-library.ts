@@ -11,6 +11,8 @@ export interface X11Library {
   sync(display: Display): void;
   /** Whether the display takes synthetic keys. */
   takesKeys(display: Display): boolean;
+  /** The window that has the focus, as the window manager tells it; 0 when it does not. */
+  activeWindow(display: Display): number;
   /** 0 when no key has that name. */
   keysym(name: string): number;
   /** 0 when no key of the keyboard carries it. */
@@ -31,6 +33,7 @@ export function loadX11(): X11Library {
   const xtst = koffi.load('libXtst.so.6');
   const connection = koffi.pointer(koffi.opaque());
   const flags = koffi.out(koffi.pointer('int'));
+  const numbers = koffi.out(koffi.pointer('ulong'));
 
   // Without handlers of our own, one protocol error or a dead server ends the whole process. A harmless native
   // function serves: a JavaScript one could be called on a foreign thread.
@@ -49,6 +52,13 @@ export function loadX11(): X11Library {
   const close = x11.func('XCloseDisplay', 'int', [connection]);
   const flush = x11.func('XFlush', 'int', [connection]);
   const sync = x11.func('XSync', 'int', [connection, 'int']);
+  const root = x11.func('XDefaultRootWindow', 'ulong', [connection]);
+  const atom = x11.func('XInternAtom', 'ulong', [connection, 'str', 'int']);
+  const property = x11.func('XGetWindowProperty', 'int', [
+    ...[connection, 'ulong', 'ulong', 'long', 'long', 'int', 'ulong'],
+    ...[numbers, flags, numbers, numbers, koffi.out(koffi.pointer('ulong *'))],
+  ]);
+  const free = x11.func('XFree', 'int', ['void *']);
   const keysymOf = x11.func('XStringToKeysym', 'ulong', ['str']);
   const keycodeOf = x11.func('XKeysymToKeycode', 'uint8', [connection, 'ulong']);
   const keyboardState = x11.func('XkbGetState', 'int', [connection, 'uint', 'void *']);
@@ -78,6 +88,15 @@ export function loadX11(): X11Library {
     flush: (display) => flush(display),
     sync: (display) => sync(display, 0),
     takesKeys: (display) => extension(display, [0], [0], [0], [0]) !== 0,
+    activeWindow(display) {
+      const [count, data] = [[0], [null]];
+      const name = atom(display, '_NET_ACTIVE_WINDOW', 0);
+      property(display, root(display), name, 0, 1, 0, 0, [0], [0], count, [0], data);
+      if (!data[0]) return 0;
+      const window = count[0] ? Number(koffi.decode(data[0], 'ulong')) : 0;
+      free(data[0]);
+      return window;
+    },
     keysym: (name) => Number(keysymOf(name)),
     keycode: (display, keysym) => letterInActiveLayout(display, keysym) || keycodeOf(display, keysym),
     fakeKey: (display, keycode, press) => fakeKey(display, keycode, press, 0),
