@@ -30,6 +30,14 @@ test('writes what is said while both Control keys are held where the cursor is',
   }
 });
 
+function signal() {
+  let give = () => {};
+  const given = new Promise<void>((resolve) => {
+    give = resolve;
+  });
+  return { given, give: () => give() };
+}
+
 /** Everything that the pill shows from now on, each state once for as long as it stands. */
 async function watchPill(murvo: Murvo) {
   await murvo.pill.evaluate(`{
@@ -40,34 +48,40 @@ async function watchPill(murvo: Murvo) {
   return () => murvo.pill.evaluate('shown');
 }
 
-const answers = new Map<string, () => void>();
-const told = { text: '', isLate: false };
-const lateEar = toldEar(async () => {
-  const { text, isLate } = told;
-  if (isLate) await new Promise<void>((answer) => answers.set(text, answer));
-  return text;
-});
+/** What the service hears, one dictation after the other, and what it waits for before it answers. */
+let said: { text: string; answer?: Promise<void> }[] = [];
 
 test.describe('an answer that comes late', () => {
-  test.override({ serviceOptions: { ear: lateEar } });
+  const ear = toldEar(async () => {
+    const { text = '', answer } = said.shift() ?? {};
+    await answer;
+    return text;
+  });
+  test.override({ serviceOptions: { ear } });
 
-  test('is written all the same, and leaves the pill to the newer dictation', async ({ desktop, murvo }) => {
+  test('is written once the keys are up, and leaves the pill to newer dictations', async ({ desktop, murvo }) => {
     await signedIn(murvo);
     const editor = await desktop.openEditor();
     await editor.focus();
-    const say = async (text: string, isLate: boolean) => {
-      Object.assign(told, { text, isLate });
-      await dictate(desktop, murvo);
-    };
     const holds = (text: string) => until(`“${text}” in the editor`, async () => (await editor.text()) === text);
+    const [first, third] = [signal(), signal()];
+    said = [{ text: 'one', answer: first.given }, { text: 'two' }, { text: 'three', answer: third.given }];
 
-    await say('one', true);
-    await until('the first', () => answers.has('one'));
+    await dictate(desktop, murvo);
     const shown = await watchPill(murvo);
-    await say('two', false);
+    await dictate(desktop, murvo);
     await holds('Two.');
-    answers.get('one')?.();
+
+    await dictate(desktop, murvo, async () => {
+      first.give();
+      await until('the first answer', () => murvo.timesLogged('live take used') === 2);
+      await desktop.sound.sayWord();
+      expect(await editor.text()).toBe('Two.');
+    });
     await holds('Two.One.');
-    expect(await shown()).toEqual(['write', 'listen', 'write', 'done']);
+    await murvo.waitForLog('stale dictation response');
+    expect(await shown()).toEqual(['write', 'listen', 'write', 'done', 'listen', 'write']);
+    third.give();
+    await holds('Two.One.Three.');
   });
 });
