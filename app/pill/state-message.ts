@@ -19,7 +19,7 @@ export interface PillStatePorts {
   dictation: Pick<PillDictation, 'recordingActive'>;
   agents: PillAgents;
   calls: Pick<CallSubtitles, 'callsOnScreen' | 'callsHudInfo'>;
-  window: Pick<PillWindow, 'window' | 'push' | 'openFor' | 'revive' | 'followCursorDisplay'>;
+  window: Pick<PillWindow, 'window' | 'push' | 'openFor' | 'revive' | 'followCursorDisplay' | 'isFlat'>;
   visibility(): Pick<PillVisibility, 'stateComes' | 'stateSent'>;
 }
 
@@ -46,6 +46,7 @@ export function createPillStates(ports: PillStatePorts) {
       state: last,
       muted: isMuted,
       theme: themeNow(),
+      flat: window.isFlat(),
       hotkey: globalShortcut,
       ...(ports.platform.id === 'darwin' && hudMacKeys(keys)),
       lang: uiLanguage || 'en',

@@ -50,11 +50,13 @@ describe('the window cut to the pill', () => {
     expect(pill.window.now.bounds).toMatchObject({ width: 960, height: 500 });
   });
 
-  it('leaves no black frame round it where nothing mixes windows', () => {
+  it('leaves no black frame round it where nothing mixes windows', async () => {
     const pill = startPill();
     pill.world.composited = false;
     pill.window.emit('page-loaded');
+    await pill.call('size', { w: 36, h: 8 });
     expect(pill.window.seen.shape).toEqual({ x: 462, y: 474, width: 36, height: 8 });
+    expect(pill.shown()).toMatchObject({ flat: true });
   });
 
   it('has room for a state before the page hears of it', async () => {

@@ -130,6 +130,10 @@ export function createPillWindow(ports: PillWindowPorts) {
     });
   }
 
+  function measureMargin(): void {
+    margin = regime === 'shaped' && !displays.composited() ? 0 : PAD;
+  }
+
   /** Within the window. */
   function shape(): Rectangle {
     const width = Math.min(size.width, Math.round(pill.width) + 2 * margin);
@@ -162,7 +166,7 @@ export function createPillWindow(ports: PillWindowPorts) {
   function watchPage(made: ShellWindow): void {
     made.on('page-loaded', () => {
       loadedAt = Date.now();
-      margin = regime === 'shaped' && !displays.composited() ? 0 : PAD;
+      measureMargin();
       positionHud();
       applyHudShape();
       ports.pageLoaded();
@@ -185,6 +189,8 @@ export function createPillWindow(ports: PillWindowPorts) {
     applyHudShape,
     followCursorDisplay,
     regime,
+    /** Whatever the page leaves clear is black. */
+    isFlat: () => margin === 0,
 
     createHudWindow(): void {
       const made = ports.shell.createWindow({
@@ -239,7 +245,7 @@ export function createPillWindow(ports: PillWindowPorts) {
         settled.set(layer, { width, height: Math.max(16, height) });
       }
       if (regime === 'shaped') {
-        pill = { width: Math.max(20, width), height: Math.max(16, height) };
+        pill = { width: Math.max(20, width), height: Math.max(margin ? 16 : AT_REST.height, height) };
         applyHudShape();
         return;
       }
@@ -255,6 +261,8 @@ export function createPillWindow(ports: PillWindowPorts) {
     cutAway(): void {
       isCutAway = true;
       window()?.setShape({ x: 0, y: 0, width: 1, height: 1 });
+      // A desktop may begin to mix windows late, and stop for a game.
+      measureMargin();
     },
     openAgain(): void {
       isCutAway = false;

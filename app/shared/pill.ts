@@ -95,6 +95,8 @@ export type PillState = keyof PillExtras;
 export interface PillBase {
   muted: boolean;
   theme: 'light' | 'dark';
+  /** Nothing mixes windows here: what the page leaves clear is black. */
+  flat: boolean;
   /** The accelerator as stored, or "Mouse4", "Mouse5"; "" when unset. */
   hotkey: string;
   /** macOS only: the key as it is written there. */
