@@ -122,6 +122,17 @@ describe('a finished dictation', () => {
     expect(stateOf(pill)).toBe('done');
   });
 
+  it('is not kept for a pill that is switched off', async () => {
+    const pill = startPill();
+    pill.world.settings.showOverlay = false;
+    pill.applyHudVisibility();
+    vi.advanceTimersByTime(PARKING);
+    pill.sendHud('done', { ...DONE, pasted: false });
+    await pill.call('hover', { over: true, card: true });
+    vi.advanceTimersByTime(3800);
+    expect(stateOf(pill)).toBe('idle');
+  });
+
   it('never takes a new recording off the pill', () => {
     const pill = finished();
     pill.sendHud('recording');

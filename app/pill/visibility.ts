@@ -162,7 +162,7 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
     /** `card`: a card is open, which counts its time by itself. */
     hover({ over, card, chip }: Record<'over' | 'card' | 'chip', boolean>): void {
       isHandOnPill = over && !card;
-      if (card) clearHudDoneTimer();
+      if (card && hudVisible()) clearHudDoneTimer();
       else if (!over && hudLastState() === 'done') armHudDoneTimer(chip ? HUD_CHIP_MS : HUD_DONE_MS);
     },
 
@@ -177,6 +177,8 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
     stateSent(state: PillState): void {
       if ((state === 'idle' && !hudRestsOnScreen()) || hudCoveredByWindow()) hudHide();
       else if (isWanted(state) && !hudVisible()) hudShow();
+      // A page that is not shown draws nothing, and counts no card's time by that.
+      if (state === 'done' && !hudVisible()) armHudDoneTimer(HUD_CHIP_MS);
     },
 
     hideForAnHour(): void {
