@@ -12,9 +12,9 @@ export interface Sound {
   sayWord(): Promise<void>;
   /** What the microphone hears from now on, as 16 kHz mono samples of 16 bits. */
   listen(): { stop(): Promise<Int16Array> };
-  /** Pulls the microphone out, under whoever records from it. */
+  /** Pulls out the headset, which is all the sound there is, under whoever records from it. */
   unplug(): Promise<void>;
-  /** Another microphone, which hears the same. */
+  /** Another headset. */
   plugIn(): Promise<void>;
 }
 
@@ -35,18 +35,19 @@ export async function startSound(session: Session): Promise<Sound> {
   }
   const pactl = (...parameters: string[]) => session.run('pactl', parameters);
   await until('the sound server', () => pactl('info'));
-  await pactl('load-module', 'module-null-sink', 'sink_name=speakers');
-  await pactl('load-module', 'module-null-sink', 'sink_name=voice', 'rate=48000', 'channels=1');
-  await pactl('set-default-sink', 'speakers');
 
-  let plugged = 0;
+  let headsets = 0;
   let microphone = '';
-  let module = '';
+  let modules: string[] = [];
   async function plugIn() {
-    microphone = `microphone-${++plugged}`;
+    const load = async (...module: string[]) => modules.push((await pactl('load-module', ...module)).trim());
+    microphone = `microphone-${++headsets}`;
+    await load('module-null-sink', 'sink_name=speakers');
+    await load('module-null-sink', 'sink_name=voice', 'rate=48000', 'channels=1');
     // Programs hide the monitors of loudspeakers; a source made from one counts as a microphone.
-    const named = [`source_name=${microphone}`, `source_properties=device.description=Microphone-${plugged}`];
-    module = (await pactl('load-module', 'module-remap-source', 'master=voice.monitor', ...named)).trim();
+    const named = [`source_name=${microphone}`, `source_properties=device.description=Microphone-${headsets}`];
+    await load('module-remap-source', 'master=voice.monitor', ...named);
+    await pactl('set-default-sink', 'speakers');
     await pactl('set-default-source', microphone);
     // Unless somebody listens in a hurry, this microphone begins up to two seconds late. Real ones don't.
     session.start('listener', 'parec', ['--latency-msec=20', `--device=${microphone}`, '--raw', '/dev/null']);
@@ -78,7 +79,9 @@ export async function startSound(session: Session): Promise<Sound> {
       };
     },
     async unplug() {
-      await pactl('unload-module', module);
+      const gone = modules.toReversed();
+      modules = [];
+      for (const module of gone) await pactl('unload-module', module);
     },
     plugIn,
   };

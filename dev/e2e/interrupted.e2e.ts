@@ -1,0 +1,56 @@
+import { expect } from 'vitest';
+import type { Desktop } from '../desktop/desktop';
+import { dictate } from '../desktop/dictate';
+import type { Murvo } from '../desktop/murvo';
+import { SPEECH } from '../desktop/sound';
+import { test } from '../desktop/testing';
+import { until } from '../desktop/until';
+
+async function ready(desktop: Desktop, murvo: Murvo) {
+  await murvo.start();
+  await murvo.signUp();
+  const editor = await desktop.openEditor();
+  await editor.focus();
+  return editor;
+}
+
+const pillRests = (murvo: Murvo) => murvo.pill.until('__pill.state() === "idle"');
+
+test('a microphone that is pulled out keeps what was said, and another takes its place', async ({ desktop, murvo }) => {
+  const { sound } = desktop;
+  const editor = await ready(desktop, murvo);
+  await dictate(desktop, murvo, async () => {
+    await sound.speak(SPEECH);
+    await sound.unplug();
+  });
+  await until('what was said', async () => /^Go forward ten \w+\.$/.test(await editor.text()));
+  await pillRests(murvo);
+
+  await sound.plugIn();
+  await dictate(desktop, murvo, () => sound.speak(SPEECH));
+  await until('the next text', async () => /^(Go forward ten \w+\.){2}$/.test(await editor.text()));
+});
+
+/** The one that gets busy when the page does. */
+async function processOfPage(murvo: Murvo): Promise<number> {
+  const before = new Map(murvo.processes().map(({ id, processorTime }) => [id, processorTime]));
+  await murvo.main.evaluate('for (const end = performance.now() + 300; performance.now() < end; );');
+  const worked = ({ id, processorTime }: { id: number; processorTime: number }) =>
+    processorTime - (before.get(id) ?? 0);
+  const [busiest] = murvo.processes().sort((one, other) => worked(other) - worked(one));
+  return busiest?.id ?? 0;
+}
+
+test('a page that dies while it records is replaced for the next dictation', async ({ desktop, murvo }) => {
+  const editor = await ready(desktop, murvo);
+  const page = await processOfPage(murvo);
+  await dictate(desktop, murvo, async () => {
+    process.kill(page, 'SIGKILL');
+    await murvo.waitForLog('renderer died: killed');
+    await pillRests(murvo);
+  });
+  await dictate(desktop, murvo, () => desktop.sound.speak(SPEECH));
+  await until('the text', async () => /^Go forward ten \w+\.$/.test(await editor.text()));
+  await pillRests(murvo);
+  expect(murvo.timesLogged('dictation finished')).toBe(1);
+});
