@@ -24,8 +24,6 @@ export interface InputHookPorts {
   log(line: string): void;
 }
 
-export type InputHook = ReturnType<typeof createInputHook>;
-
 const START_WITHIN_MS = 5000;
 /** Checks in a row without an answer; after a night's sleep the first one may be early. */
 const MISSED_CHECKS = 2;

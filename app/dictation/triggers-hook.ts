@@ -14,8 +14,6 @@ export interface KeyListenerPorts extends Pick<InputHookPorts, 'script' | 'heard
   changed(): void;
 }
 
-export type KeyListener = ReturnType<typeof createKeyListener>;
-
 /** One that lived this long died of something else than its start. */
 const SOUND_AFTER_MS = 5000;
 /** A try costs a new process, so after some that failed most of the 5 s ticks pass without one. */

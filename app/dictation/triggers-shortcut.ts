@@ -48,8 +48,6 @@ export interface HotkeyState {
   conflict: boolean;
 }
 
-export type ToggleShortcut = ReturnType<typeof createToggleShortcut>;
-
 /** The one shortcut that starts and ends a recording from anywhere. */
 export function createToggleShortcut(ports: ToggleShortcutPorts) {
   const { logger, platform, shortcuts } = ports;

@@ -12,7 +12,8 @@ const SOUND_PLAYERS = ['pw-play', 'paplay', 'aplay'];
 /** A keyboard set to Cyrillic alone has no V. `xdotool` lends it one, but takes it back before some programs look. */
 const PASTE_WITHOUT_V = 'shift+Insert';
 const FOCUS_TIMEOUT_MS = 1500;
-const TYPE_TIMEOUT_MS = 30_000;
+/** `ydotool` takes 40 ms a key. Stopped on the way, a long text would stand there half written. */
+const typeTimeoutMs = (text: string) => 30_000 + text.length * 50;
 
 /** Linux input event codes, ":1" a press and ":0" a release. */
 const YDOTOOL_KEYS = {
@@ -83,12 +84,13 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
   }
 
   async function typeText(text: string): Promise<InputResult> {
+    const timeoutMs = typeTimeoutMs(text);
     if (xdotoolTypes()) {
       // The tool's own 12 ms a key make a paragraph take seconds.
       const args = ['type', '--clearmodifiers', '--delay', '3', '--', text];
-      return sendWith('xdotool-type', 'xdotool', args, TYPE_TIMEOUT_MS);
+      return sendWith('xdotool-type', 'xdotool', args, timeoutMs);
     }
-    if (hasBinary('ydotool')) return sendWith('ydotool-type', 'ydotool', ['type', '--', text], TYPE_TIMEOUT_MS);
+    if (hasBinary('ydotool')) return sendWith('ydotool-type', 'ydotool', ['type', '--', text], timeoutMs);
     return { ok: false, method: 'none', error: 'no input tool available' };
   }
 
