@@ -61,6 +61,18 @@ describe('the pill on the screen', () => {
     expect(pill.visible()).toBe(true);
   });
 
+  it('comes back on macOS, too, with what it showed before', () => {
+    const pill = startPill({ platform: { id: 'darwin', floatOverlay() {} } });
+    pill.sendHud('recording');
+    for (const showOverlay of [false, true]) {
+      pill.world.settings.showOverlay = showOverlay;
+      pill.applyHudVisibility();
+      vi.advanceTimersByTime(PARKING);
+      expect(pill.visible()).toBe(showOverlay);
+    }
+    expect(pill.messages().at(-1)).toEqual({ unparked: true });
+  });
+
   it('stays open when it is wanted again at once', () => {
     const pill = startPill();
     pill.world.mainWindowInFront = true;

@@ -86,13 +86,13 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
 
   function hudShow(): void {
     const made = window.window();
-    if (!made) return;
+    if (!made || hudVisible()) return;
+    window.push('hud-state', { unparked: true });
     if (isAway) {
       isAway = false;
       clearTimeout(parking);
-      window.push('hud-state', { unparked: true });
       if (window.regime === 'shaped') window.openAgain();
-    } else if (!made.isVisible()) {
+    } else {
       window.positionHud();
       made.showInactive();
     }
