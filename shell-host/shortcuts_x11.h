@@ -15,7 +15,8 @@ public:
     void release(int shortcut);
     /// The shortcut that this event presses, or 0.
     int handle(const xcb_generic_event_t *event);
-    /// The key of the last shortcut is still down. Until it is up the display sends every key here, synthetic ones too.
+    /// The key of the last shortcut is still down, or one that people switch between windows with. Until it is up the
+    /// display sends every key to the shortcut's holder, synthetic ones too.
     bool isPressed() const;
 
 private:
@@ -36,6 +37,8 @@ private:
     const xcb_window_t root;
     QHash<int, Held> held;
     QList<xcb_keysym_t> symbols;
+    /// Alt and Super.
+    QList<xcb_keycode_t> switching;
     int columns = 0;
     int firstKey = 0;
     int numLock = 0;

@@ -344,7 +344,10 @@ export interface GlobalShortcuts {
   unregister(accelerator: string): void;
   unregisterAll(): void;
   isRegistered(accelerator: string): boolean;
-  /** The key of the last shortcut is still down. Until it is up, no other program gets any key, synthetic ones too. */
+  /**
+   * The key of the last shortcut is still down, or one that people switch between windows with. Until it is up, no window
+   * gets any key, synthetic ones too.
+   */
   isPressed(): boolean;
 }
 
