@@ -310,4 +310,14 @@ describe('a session that has run out', () => {
     expect(rig.forPill.keptForRetry()).toBeNull();
     expect(onDisk()).toBe(1);
   });
+
+  it('nor those that the page hands over when nobody waits for them any more', async () => {
+    const { rig, sent } = start([words('Hello')]);
+    await speak(rig);
+    rig.requests['rec-empty'](undefined);
+    signIn(rig, 'bob');
+    const { reply } = await handOver(rig);
+    expect(await reply).toMatchObject({ ok: false, kept: true });
+    expect(sent).toEqual([]);
+  });
 });

@@ -29,7 +29,7 @@ export type Takes = ReturnType<typeof createTakes>;
 export function createTakes() {
   let count = 0;
   let open: Take | null = null;
-  /** Those whose key went up and that have not come to nothing, oldest first. */
+  /** Those whose key went up, oldest first. One that was given up may still come, and is its speaker's all the same. */
   let ended: Take[] = [];
 
   function create(phase: Take['phase'], owner: string | null, number = ++count): Take {
@@ -42,8 +42,14 @@ export function createTakes() {
     return take;
   }
 
+  function comesToNothing(take: Take): void {
+    take.phase = 'over';
+    take.heard = false;
+  }
+
   /** Pressed and let go before the microphone was open, a take has nothing to say. */
   const ownsPill = (take: Take) => !open && !ended.some((other) => other.number > take.number && other.heard);
+  const handingOver = () => ended.filter(({ phase }) => phase === 'handing over');
   const waitedFor = () => ended.findLast((take) => isUnderWay(take) && !take.givenUp && ownsPill(take));
 
   return {
@@ -69,8 +75,8 @@ export function createTakes() {
       const take = ended.find(isIt) ?? remember(create('processing', owner, named));
       take.phase = 'processing';
       take.heard = true;
-      // The page hands over in order: what it has passed over never comes.
-      ended = ended.filter(({ number, phase }) => phase !== 'handing over' || number > take.number);
+      // The page hands over in order: nobody need wait for what it has passed over.
+      for (const other of handingOver()) if (other.number < take.number) comesToNothing(other);
       return take;
     },
     /** A recording of an earlier time goes out once more. */
@@ -79,10 +85,7 @@ export function createTakes() {
       take.heard = true;
       return take;
     },
-    comesToNothing(take: Take) {
-      take.phase = 'over';
-      ended = ended.filter((other) => other !== take);
-    },
+    comesToNothing,
     ownsPill,
     /** The one whose text the person is waiting for. */
     waitedFor,
@@ -90,7 +93,7 @@ export function createTakes() {
       const take = waitedFor();
       if (take) take.givenUp = true;
     },
-    handingOver: () => ended.filter(({ phase }) => phase === 'handing over'),
+    handingOver,
     /** The key-up that the wait counts from; 0 when nothing is awaited. */
     processingStartedAt: () => waitedFor()?.endedAt ?? 0,
     isBusy: () => open !== null || ended.some(isUnderWay),
