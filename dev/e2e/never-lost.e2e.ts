@@ -1,8 +1,13 @@
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
 import { expect } from 'vitest';
+import type { Desktop } from '../desktop/desktop';
+import { dictate } from '../desktop/dictate';
 import type { Murvo } from '../desktop/murvo';
+import { SPEECH } from '../desktop/sound';
 import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
-import { SPEECH } from '../service/testing';
+import { toldEar } from '../service/told-ear';
 
 const EMAIL = 'ada@example.org';
 
@@ -35,4 +40,94 @@ test('killed while a recording goes out, the program sends it after its next sta
   expect(sound(again)).toBe(sound(sent));
   await murvo.waitForLog(/got through/);
   expect(journal()).toHaveLength(1);
+});
+
+const onDisk = (murvo: Murvo) =>
+  readdirSync(path.join(murvo.data, 'pending')).filter((name) => name.endsWith('.webm')).length;
+const isPill = (murvo: Murvo, state: string) => murvo.pill.until(`__pill.state() === '${state}'`);
+
+async function openEditor(desktop: Desktop) {
+  const editor = await desktop.openEditor();
+  await editor.focus();
+  return (text: string) => until(`“${text}” in the editor`, async () => (await editor.text()) === text);
+}
+
+test.describe('with texts to tell apart', () => {
+  let texts = 0;
+  test.override({ serviceOptions: { ear: toldEar(() => `text ${++texts}`) } });
+  test.beforeEach(() => {
+    texts = 0;
+  });
+
+  test('whatever the service does, its recording is dealt with once and the next one works', async ({
+    desktop,
+    murvo,
+    service,
+  }) => {
+    await murvo.start();
+    await murvo.signUp(EMAIL);
+    const holds = await openEditor(desktop);
+    const end = '/v1/live/*/finish';
+
+    // Refused for good.
+    service.control.script({ path: end, status: 403 });
+    await dictate(desktop, murvo);
+    await isPill(murvo, 'err');
+    expect(onDisk(murvo)).toBe(0);
+    await isPill(murvo, 'idle');
+
+    // Perhaps taken, so it waits for the person.
+    service.control.script({ path: end, status: 500 });
+    await dictate(desktop, murvo);
+    await isPill(murvo, 'err');
+    expect(onDisk(murvo)).toBe(1);
+    await murvo.pill.click('#retryBtn');
+    // Under a hand the pill would not rest.
+    await desktop.input.movePointer(800, 500);
+    await holds('Text 1.');
+
+    // Never arrived.
+    service.control.script({ path: end, cut: 'after' }, { path: '/v1/dictate', cut: 'before' });
+    await dictate(desktop, murvo);
+    await holds('Text 1.Text 2.');
+
+    service.control.script({ path: end, hang: 'request' });
+    await dictate(desktop, murvo);
+    await isPill(murvo, 'write');
+    await dictate(desktop, murvo);
+    await holds('Text 1.Text 2.Text 3.');
+    await isPill(murvo, 'idle');
+    expect(onDisk(murvo)).toBe(1);
+  });
+
+  test('what is said when the session runs out is sent once the same person is back', async ({
+    desktop,
+    murvo,
+    service,
+  }) => {
+    await murvo.start();
+    await murvo.signUp(EMAIL);
+    const holds = await openEditor(desktop);
+    const journal = () => service.accounts.byEmail(EMAIL)?.history ?? [];
+
+    // Found out by sending the recording, or while it is being spoken.
+    for (const [index, findsOut] of ['null', 'murvo.refreshAccount()'].entries()) {
+      await dictate(desktop, murvo, async () => {
+        await desktop.sound.sayWord();
+        const account = service.accounts.byEmail(EMAIL);
+        if (account) service.accounts.expire(account);
+        await murvo.main.evaluate(findsOut);
+      });
+      await murvo.main.until('murvo.getState().then(({ state }) => state === "auth")');
+      await isPill(murvo, 'idle');
+      expect(onDisk(murvo)).toBe(1);
+
+      await murvo.main.evaluate(`murvo.login(${JSON.stringify(EMAIL)}, 'correct horse')`);
+      await until('the recording in the journal', () => journal().length === index + 1);
+      await until('an empty disk', () => onDisk(murvo) === 0);
+    }
+    await dictate(desktop, murvo);
+    await holds('Text 3.');
+    expect(journal()).toHaveLength(3);
+  });
 });
