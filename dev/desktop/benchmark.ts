@@ -1,26 +1,15 @@
-import { readFileSync, writeFileSync } from 'node:fs';
-import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import koffi from 'koffi';
-import { createService, type RunningService } from '../service/service';
-import { createDesktop, type Desktop } from './desktop';
+import type { Desktop } from './desktop';
 import { LEFT_CONTROL, RIGHT_CONTROL } from './input';
-import type { Murvo } from './murvo';
-import { SPEECH } from './sound';
+import { onStage, type Stage } from './stage';
 import { until } from './until';
-
-/** What the rows are measured on: the program is running and signed in. */
-interface Bench {
-  desktop: Desktop;
-  service: RunningService;
-  murvo: Murvo;
-}
 
 interface Row {
   what: string;
   goal: string;
   /** The figure as text, and whether the goal is met. */
-  measure(bench: Bench): Promise<[string, boolean]>;
+  measure(stage: Stage): Promise<[string, boolean]>;
 }
 
 const quantile = (values: readonly number[], part: number) =>
@@ -47,7 +36,7 @@ function openKeyboard(desktop: Desktop) {
 }
 
 /** From the start of the process to the first picture of the window. */
-async function startUp({ desktop, murvo }: Bench): Promise<number> {
+async function startUp({ desktop, murvo }: Stage): Promise<number> {
   const look = () => line(desktop, 700, 500, 100);
   const empty = look();
   const started = performance.now();
@@ -69,26 +58,23 @@ interface Times {
 
 let measured: Promise<Times> | undefined;
 
-async function dictations({ desktop, service, murvo }: Bench): Promise<Times> {
+async function dictations({ desktop, service, murvo }: Stage): Promise<Times> {
   const answer = { id: 'h1', final_text: 'Done. ', raw_text: 'done', language: 'en' };
   service.control.script({ path: '/v1/live*', status: 409, times: 0 }, { path: '/v1/dictate', body: answer, times: 0 });
   const editor = await desktop.openEditor();
   await editor.focus();
   const keyboard = openKeyboard(desktop);
   const times: Times = { pill: [], text: [] };
-  const word = path.join(desktop.session.home, 'word.raw');
-  writeFileSync(word, readFileSync(SPEECH).subarray(0, 32_000));
-  const count = (said: string) => murvo.log().split(said).length;
   const pill = () => line(desktop, 600, 968, 400);
   for (let round = 0; round < ROUNDS; round++) {
     const atRest = pill();
     const before = await editor.text();
-    const live = count('microphone live');
+    const live = murvo.timesLogged('microphone live');
     const held = keyboard.hold();
     await until('the pill to change', () => pill() !== atRest, { every: 1 });
     times.pill.push(performance.now() - held);
-    await until('the microphone', () => count('microphone live') > live);
-    await desktop.sound.speak(word);
+    await until('the microphone', () => murvo.timesLogged('microphone live') > live);
+    await desktop.sound.sayWord();
     await pause(600);
     const released = keyboard.release();
     await until('the text', async () => (await editor.text()) !== before, { every: 1 });
@@ -100,8 +86,8 @@ async function dictations({ desktop, service, murvo }: Bench): Promise<Times> {
   return times;
 }
 
-function timesOfDictations(bench: Bench): Promise<Times> {
-  measured ??= dictations(bench);
+function timesOfDictations(stage: Stage): Promise<Times> {
+  measured ??= dictations(stage);
   return measured;
 }
 
@@ -110,11 +96,11 @@ const rows: Row[] = [
   {
     what: 'start to usable window',
     goal: 'at most 1.0 s',
-    async measure(bench) {
+    async measure(stage) {
       const times: number[] = [];
       for (let round = 0; round < 6; round++) {
-        await bench.murvo.quit();
-        times.push(await startUp(bench));
+        await stage.murvo.quit();
+        times.push(await startUp(stage));
       }
       // The first start fills the caches.
       const seconds = quantile(times.slice(1), 0.5) / 1000;
@@ -145,8 +131,8 @@ const rows: Row[] = [
   {
     what: 'trigger key to changed pill, our own share',
     goal: '50 ms median, 100 ms at the 99th percentile',
-    async measure(bench) {
-      const { pill } = await timesOfDictations(bench);
+    async measure(stage) {
+      const { pill } = await timesOfDictations(stage);
       const [median, worst] = [quantile(pill, 0.5), quantile(pill, 0.99)];
       return [`${median.toFixed(0)} ms, ${worst.toFixed(0)} ms`, median <= 50 && worst <= 100];
     },
@@ -154,26 +140,17 @@ const rows: Row[] = [
   {
     what: 'key-up to text in the editor, service answering at once, without the listening tail',
     goal: '250 ms median',
-    async measure(bench) {
-      const median = quantile((await timesOfDictations(bench)).text, 0.5);
+    async measure(stage) {
+      const median = quantile((await timesOfDictations(stage)).text, 0.5);
       return [`${median.toFixed(0)} ms`, median <= 250];
     },
   },
 ];
 
-const desktop = await createDesktop();
-const service = await createService({ port: 0 });
-try {
-  const murvo = desktop.createMurvo({ settings: { apiBaseUrl: service.url, welcomed: true } });
-  await murvo.start();
-  await murvo.signUp();
+await onStage(async (stage) => {
   console.log('| what | goal | measured |\n|---|---|---|');
   for (const { what, goal, measure } of rows) {
-    const [figure, met] = await measure({ desktop, service, murvo });
+    const [figure, met] = await measure(stage);
     console.log(`| ${what} | ${goal} | ${figure}${met ? '' : ' (missed)'} |`);
   }
-  await murvo.quit();
-} finally {
-  await service.close();
-  await desktop.end();
-}
+});

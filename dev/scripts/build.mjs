@@ -64,6 +64,7 @@ async function bundles(dist, settings) {
         service: path.join(root, 'dev/service/main.ts'),
         demonstration: path.join(root, 'dev/desktop/demonstration.ts'),
         benchmark: path.join(root, 'dev/desktop/benchmark.ts'),
+        endurance: path.join(root, 'dev/desktop/endurance.ts'),
       },
       outdir: path.join(dist, 'dev'),
     },

@@ -1,0 +1,25 @@
+import { createService, type RunningService, type ServiceOptions } from '../service/service';
+import { createDesktop, type Desktop } from './desktop';
+import type { Murvo } from './murvo';
+
+export interface Stage {
+  desktop: Desktop;
+  service: RunningService;
+  murvo: Murvo;
+}
+
+/** Does this with the program running and signed in, on a desktop and with a service of its own. */
+export async function onStage(work: (stage: Stage) => Promise<void>, options: ServiceOptions = {}): Promise<void> {
+  const desktop = await createDesktop();
+  const service = await createService({ port: 0, ...options });
+  try {
+    const murvo = desktop.createMurvo({ settings: { apiBaseUrl: service.url, welcomed: true } });
+    await murvo.start();
+    await murvo.signUp();
+    await work({ desktop, service, murvo });
+    await murvo.quit();
+  } finally {
+    await service.close();
+    await desktop.end();
+  }
+}
