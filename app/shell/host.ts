@@ -47,6 +47,8 @@ const ENGINE_SWITCHES = [
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--disable-background-timer-throttling',
+  // Asking for the microphones also looks for cameras, and a process of its own for that would start at nearly every key.
+  '--enable-features=RunVideoCaptureServiceInBrowserProcess',
   // The engine never reaches for the network.
   '--disable-background-networking',
   '--disable-component-update',
