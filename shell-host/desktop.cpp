@@ -26,6 +26,7 @@ static constexpr auto COLOUR_SCHEME = "color-scheme";
 const QHash<QString, Desktop::Operation> Desktop::operations{
     {"writeClipboard", &Desktop::writeClipboard},
     {"readClipboard", &Desktop::readClipboard},
+    {"writeSelection", &Desktop::writeSelection},
     {"openDialog", &Desktop::openDialog},
     {"popUpMenu", &Desktop::popUpMenu},
     {"setTray", &Desktop::setTray},
@@ -166,6 +167,12 @@ void Desktop::readClipboard(const QJsonObject &request, const QByteArray &) {
     buffer.open(QIODevice::WriteOnly);
     data->imageData().value<QImage>().save(&buffer, "PNG");
     link.reply(request, {}, png);
+}
+
+/// Answered, so that the program knows when it may be pasted.
+void Desktop::writeSelection(const QJsonObject &request, const QByteArray &) {
+    QGuiApplication::clipboard()->setText(request["text"].toString(), QClipboard::Selection);
+    link.reply(request, {});
 }
 
 // ------------------------------------------------------------------------------------------------------ dialogs, files

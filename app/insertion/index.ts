@@ -37,7 +37,7 @@ export interface InsertionPorts
   store: Store;
   apiClient: ApiClient;
   handleUnauthorized(token: string): void;
-  systemClipboard: Pick<Clipboard, 'readText' | 'writeText'>;
+  systemClipboard: Pick<Clipboard, 'readText' | 'writeText' | 'writeSelection'>;
 }
 
 /** Texts on their way into other programs, and the one clipboard that they all have to pass. */
@@ -74,7 +74,7 @@ export function createInsertion(ports: InsertionPorts) {
     writeText: systemClipboard.writeText,
     copy,
   });
-  const insertion = createTextInsertion({ ...ports, clipboard });
+  const insertion = createTextInsertion({ ...ports, clipboard, writeSelection: systemClipboard.writeSelection });
   const codeWords = createCodeWords({
     ...ports,
     pasteTargetClass: insertion.pasteTargetClass,
@@ -87,7 +87,7 @@ export function createInsertion(ports: InsertionPorts) {
     icons: { terminalApp, commandApp, warmMac: icons.warmMac },
     codeWords,
   });
-  const picker = createWindowPicker({ ...ports, clipboard, icons, macBundlePath });
+  const picker = createWindowPicker({ ...ports, clipboard, sendChord: insertion.sendChord, icons, macBundlePath });
 
   return {
     clips,

@@ -46,6 +46,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
       typeText: send,
     },
     clipboard,
+    writeSelection: async () => {},
     settings: () => ({ insertMode }),
     processingStartedAt: () => desk.keyUp,
   });

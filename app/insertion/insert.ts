@@ -1,6 +1,7 @@
 import { PASTE_DELAY_MS, PASTE_SETTLE_MIN_MS } from '../core/constants';
 import { pause } from '../core/pause';
 import type { InputResult, PlatformAdapter } from '../platform/contract';
+import { PASTE_SELECTION } from '../platform/paste-chord';
 import type { ClipboardCarrier, Delivery } from './clipboard';
 
 const PASTE_TARGET_FRESH_MS = 2500;
@@ -8,6 +9,8 @@ const PASTE_TARGET_FRESH_MS = 2500;
 export interface InsertionPorts {
   platform: Pick<PlatformAdapter, 'focusedWindowClass' | 'focusedWindow' | 'pasteChordFor' | 'sendChord' | 'typeText'>;
   clipboard: ClipboardCarrier;
+  /** For the terminals that paste nothing else. */
+  writeSelection(text: string): Promise<void>;
   settings(): { readonly insertMode: string };
   /** The last key-up, 0 when no dictation is being processed. */
   processingStartedAt(): number;
@@ -15,7 +18,8 @@ export interface InsertionPorts {
 
 export type TextInsertion = ReturnType<typeof createTextInsertion>;
 
-export function createTextInsertion({ platform, clipboard, settings, processingStartedAt }: InsertionPorts) {
+export function createTextInsertion(ports: InsertionPorts) {
+  const { platform, clipboard, settings, processingStartedAt } = ports;
   let target: { at: number; window: number | undefined; cls: Promise<string> } | null = null;
   let pastedAt = 0;
 
@@ -33,7 +37,12 @@ export function createTextInsertion({ platform, clipboard, settings, processingS
     return asked && asked.window === platform.focusedWindow?.() ? asked.cls : askClass();
   }
 
-  function pasting(): Delivery {
+  async function sendChord(chord: string, text: string): Promise<InputResult> {
+    if (chord === PASTE_SELECTION) await ports.writeSelection(text);
+    return platform.sendChord(chord);
+  }
+
+  function pasting(text: string): Delivery {
     let cls = '';
     return {
       async prepare() {
@@ -43,7 +52,7 @@ export function createTextInsertion({ platform, clipboard, settings, processingS
         await pause(Math.max(PASTE_SETTLE_MIN_MS, PASTE_DELAY_MS - sinceKeyUp));
       },
       async sendKeys() {
-        const result = await platform.sendChord(platform.pasteChordFor(cls));
+        const result = await sendChord(platform.pasteChordFor(cls), text);
         if (result.ok) pastedAt = Date.now();
         return result;
       },
@@ -58,15 +67,14 @@ export function createTextInsertion({ platform, clipboard, settings, processingS
       await clipboard.leave(text);
       return { ok: true, method: 'clipboard' };
     }
-    return clipboard.carry(text, mode === 'type' ? { sendKeys: () => platform.typeText(text) } : pasting());
+    return clipboard.carry(text, mode === 'type' ? { sendKeys: () => platform.typeText(text) } : pasting(text));
   }
 
   return {
     insert,
     notePasteTarget,
     pasteTargetClass,
-    pasteChordFor: platform.pasteChordFor,
-    focusedWindowClass: platform.focusedWindowClass,
+    sendChord,
     /** When the last paste chord was sent; 0 since the last key-up. */
     pastedAt: () => pastedAt,
   };

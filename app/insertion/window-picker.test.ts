@@ -30,10 +30,8 @@ function picker({ panes = [] as string[], focused = '33554435', clients = CLIENT
         ran.push(line);
         return { ok: line in outputs, stdout: outputs[line] ?? '', stderr: '', error: null };
       },
-      sendChord: async (chord): Promise<InputResult> => {
-        desk.chords.push(`${chord}: ${desk.clip}`);
-        return { ok: true, method: 'xtest' };
-      },
+      sendChord: async (): Promise<InputResult> => ({ ok: true, method: 'xtest' }),
+      focusedWindowClass: async () => 'Gnome-terminal',
       tmuxClientCommands: async () => panes,
       tmuxActiveCommand: async () => panes[0] ?? null,
       listApps: async () => [
@@ -57,6 +55,10 @@ function picker({ panes = [] as string[], focused = '33554435', clients = CLIENT
       settings: () => ({ restoreClipboard: true }),
       keysInUse: () => null,
     }),
+    sendChord: async (chord): Promise<InputResult> => {
+      desk.chords.push(`${chord}: ${desk.clip}`);
+      return { ok: true, method: 'xtest' };
+    },
     icons: { iconFor: (cls) => `icon of ${cls}`, warmMac: async () => {} },
     macBundlePath: () => '',
     logger: { warn() {} },

@@ -13,8 +13,10 @@ import {
   terminalApp,
   unknownApp,
 } from '../platform/known-apps';
+import { PASTE_SELECTION, pastesSelection } from '../platform/paste-chord';
 import type { InsertIntoReply, PasteTarget } from '../shared/records';
 import type { ClipboardCarrier, Delivery } from './clipboard';
+import type { TextInsertion } from './insert';
 import { isTerminalWindow, knownApp } from './window-names';
 
 /** Docks, desktops and this program's own windows. */
@@ -30,9 +32,10 @@ const DIRECTION_MARKS = /[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
 export interface WindowPickerPorts {
   platform: Pick<
     PlatformAdapter,
-    'run' | 'sendChord' | 'tmuxActiveCommand' | 'tmuxClientCommands' | 'listApps' | 'activateApp'
+    'run' | 'sendChord' | 'focusedWindowClass' | 'tmuxActiveCommand' | 'tmuxClientCommands' | 'listApps' | 'activateApp'
   >;
   clipboard: ClipboardCarrier;
+  sendChord: TextInsertion['sendChord'];
   icons: AppIcons;
   macBundlePath(id: string): string;
   logger: Pick<Logger, 'warn'>;
@@ -160,7 +163,11 @@ export function createWindowPicker(ports: WindowPickerPorts) {
             await waitForFocus(row.wid);
             await pause(PASTE_DELAY_MS);
           },
-          sendKeys: () => platform.sendChord(row.terminal ? 'ctrl+shift+v' : 'ctrl+v'),
+          async sendKeys() {
+            if (!row.terminal) return ports.sendChord('ctrl+v', text);
+            const isOld = pastesSelection(await platform.focusedWindowClass());
+            return ports.sendChord(isOld ? PASTE_SELECTION : 'ctrl+shift+v', text);
+          },
         }),
       }),
 

@@ -71,8 +71,9 @@ it.each([
 
 it('pastes into terminals with their own chord', () => {
   const { platform } = adapter();
-  expect(['Gnome-terminal-server', 'Google-chrome', ''].map(platform.pasteChordFor)).toEqual([
+  expect(['Gnome-terminal-server', 'UXTerm', 'Google-chrome', ''].map(platform.pasteChordFor)).toEqual([
     'ctrl+shift+v',
+    'shift+Insert',
     'ctrl+v',
     'ctrl+v',
   ]);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { reasonOf } from '../core/errors';
 import type { InputResult, PlatformAdapter, PlatformContext } from './contract';
 import { applyLaunchAtLogin } from './linux-autostart';
-import { pasteChordFor } from './paste-chord';
+import { PASTE_SELECTION, pasteChordFor, pastesSelection } from './paste-chord';
 import { hasBinary, run } from './run';
 import { startPlayer } from './sound';
 import { createTmux } from './tmux';
@@ -123,7 +123,8 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     sessionType,
     hasBinary,
     run,
-    pasteChordFor: (windowClass) => pasteChordFor(windowClass, ctx.settings()),
+    pasteChordFor: (windowClass) =>
+      pastesSelection(windowClass) ? PASTE_SELECTION : pasteChordFor(windowClass, ctx.settings()),
     focusedWindowClass,
     focusedWindow: () => (onX11() ? x11Input.activeWindow() : 0),
     focusedWindowTitle: async () =>

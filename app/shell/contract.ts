@@ -333,6 +333,8 @@ export interface Clipboard {
   readPicture(): Promise<Picture>;
   formats(): Promise<string[]>;
   read(format: string): Promise<Uint8Array>;
+  /** What is selected, which X11 keeps beside the clipboard. Fulfilled when it is there to be pasted. */
+  writeSelection(text: string): Promise<void>;
 }
 
 export interface GlobalShortcuts {

@@ -23,6 +23,9 @@ export function createClipboard(host: Host, pictures: Pictures): Clipboard {
       return Array.isArray(value) ? value.map(String) : [];
     },
     read,
+    async writeSelection(text) {
+      await host.ask({ do: 'writeSelection', text });
+    },
   };
 }
 

@@ -66,13 +66,12 @@ export async function openEditor(session: Session, input: Input): Promise<Editor
 
 let terminals = 0;
 
-/** A terminal whose program keeps what it is given. Like most terminals it pastes with Control, Shift and V. */
+/** A terminal whose program keeps what it is given. */
 export async function openTerminal(session: Session, input: Input): Promise<Editor> {
   const title = `terminal ${++terminals}`;
   const file = path.join(session.home, `${title}.txt`);
-  const paste = 'XTerm*VT100.translations: #override Ctrl Shift <Key>V: insert-selection(CLIPBOARD)';
   const program = ['-e', 'sh', '-c', 'stty -icanon min 1; exec cat >"$0"', file];
-  session.start('terminal', 'xterm', ['-xrm', paste, '-title', title, ...program]);
+  session.start('terminal', 'xterm', ['-title', title, ...program]);
   const window = await input.findWindow('name', `^${title}$`);
   await until('the terminal’s program', () => readFileSync(file, 'utf8') === '');
   return { window, text: async () => readFileSync(file, 'utf8'), focus: () => input.focusWindow(window) };

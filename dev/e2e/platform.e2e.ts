@@ -44,12 +44,12 @@ function useLayout(group: number) {
   x11.func('XCloseDisplay', 'int', ['void *'])(display);
 }
 
-async function copy(text: string) {
-  const owner = start('xclip', ['-selection', 'clipboard', '-quiet']);
+async function copy(text: string, selection = 'clipboard') {
+  const owner = start('xclip', ['-selection', selection, '-quiet']);
   owner.stdin?.end(text);
-  await vi.waitFor(async () => expect(await pasted()).toBe(text));
+  await vi.waitFor(async () => expect(await pasted(selection)).toBe(text));
 }
-const pasted = async () => (await run('xclip', ['-selection', 'clipboard', '-o'])).stdout;
+const pasted = async (selection = 'clipboard') => (await run('xclip', ['-selection', selection, '-o'])).stdout;
 
 function program() {
   const x11Input = createX11Input();
@@ -57,17 +57,24 @@ function program() {
   const platform = create({ x11Input, settings, logger: { info() {}, warn() {} }, appDir: '' });
   let written = Promise.resolve();
   const clipboard = createClipboardCarrier({
-    readClipboardText: () => written.then(pasted),
+    readClipboardText: () => written.then(() => pasted()),
     writeOwnClipboard: (text) => {
       written = copy(text);
     },
     settings,
     keysInUse: () => null,
   });
-  const insertion = createTextInsertion({ platform, clipboard, settings, processingStartedAt: () => 0 });
+  const insertion = createTextInsertion({
+    platform,
+    clipboard,
+    writeSelection: (text) => copy(text, 'primary'),
+    settings,
+    processingStartedAt: () => 0,
+  });
   const picker = createWindowPicker({
     platform,
     clipboard,
+    sendChord: insertion.sendChord,
     icons: createAppIcons(),
     macBundlePath: () => '',
     logger: { warn() {} },
@@ -131,9 +138,7 @@ describe('on an X11 desktop', () => {
 
   it('a text arrives in a terminal', async () => {
     const file = path.join(mkdtempSync(path.join(tmpdir(), 'terminal-')), 'line');
-    // Of all terminals only this one has to be told the usual chord.
-    const chord = 'XTerm.vt100.translations: #override Ctrl Shift <Key>V: insert-selection(CLIPBOARD)';
-    start('xterm', ['-title', 'Shell', '-xrm', chord, '-e', 'sh', '-c', `read -r line; printf %s "$line" > ${file}`]);
+    start('xterm', ['-title', 'Shell', '-e', 'sh', '-c', `read -r line; printf %s "$line" > ${file}`]);
     const { platform, x11Input, insertion } = program();
     await vi.waitFor(async () => expect(await platform.focusedWindowTitle()).toBe('Shell'), 10_000);
     expect(await insertion.insert('make test')).toMatchObject({ ok: true });
