@@ -193,6 +193,16 @@ describe('without a connection', () => {
     expect(onDisk()).toBe(0);
   });
 
+  it('lost late in a streamed dictation, the whole recording has its full time', async () => {
+    const lost = new Promise((_, fail) => setTimeout(() => fail(noNetwork()), 100_000));
+    const { rig } = start([{ id: 'live-1' }, lost, new Promise(() => {})]);
+    await speak(rig);
+    rig.requests['live-start']({ serial: rig.serial() });
+    await handOver(rig);
+    await pass(100_000);
+    expect(rig.forPill.answerDueAt()).toBeGreaterThan(Date.now() + 120_000);
+  });
+
   it('one that waits for its next try is not sent by Retry as well', async () => {
     const { rig, sent } = start([noNetwork(), words('Hello')]);
     const { reply } = await say(rig);

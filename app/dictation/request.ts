@@ -58,13 +58,19 @@ export function createDictationRequest(ports: DictationRequestPorts) {
   }
 
   return async function send(audio: Uint8Array, { take, live, params, keptId }: Sending): Promise<DictationResult> {
+    const expectAnswer = () => {
+      take.answerDueAt = Date.now() + dictatePatienceMs(audio.byteLength);
+    };
+
     async function attempt(number: number): Promise<DictationResult> {
       const token = session.token();
       if (!token || ownerOf(session.email()) !== take.owner) throw new OtherAccount('its account is not signed in');
-      take.answerDueAt = Date.now() + dictatePatienceMs(audio.byteLength);
+      expectAnswer();
       try {
         const streamed = live && number === 1 ? await finishLive(live, audio, params) : null;
-        return streamed ?? readResult(await apiClient.dictate(ports.settings().apiBaseUrl, token, audio, params));
+        if (streamed) return streamed;
+        expectAnswer();
+        return readResult(await apiClient.dictate(ports.settings().apiBaseUrl, token, audio, params));
       } catch (failure) {
         if (failure instanceof ApiError && failure.status === 401) ports.handleUnauthorized(token);
         throw failure;
