@@ -270,6 +270,21 @@ describe('a final answer', () => {
     expect(rig.pasted).toHaveLength(copies);
   });
 
+  it('that left the recording to the person is asked for once more by the next run, for the window', async () => {
+    const { rig: before } = start([new ApiError(503, 'busy')]);
+    await (await say(before)).reply;
+    await pass(1000);
+    const { rig, sent } = start([new ApiError(503, 'busy'), words('Hello')]);
+    await rig.resendKept('the health poll');
+    await rig.resendKept('the health poll');
+    expect(sent).toHaveLength(1);
+    await pass(1000);
+    const { rig: next } = start([words('Hello')]);
+    await next.resendKept('the health poll');
+    expect([next.pasted, onDisk()]).toEqual([[], 0]);
+    expect(next.hud()).toMatchObject({ state: 'idle' });
+  });
+
   it('a page that is not the service’s is none', async () => {
     const { rig } = start([{ detail: '<html>Welcome to the hotel</html>' }, words('Hello')]);
     const { reply } = await say(rig);

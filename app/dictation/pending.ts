@@ -11,6 +11,8 @@ export interface KeptRecording {
   readonly recordedAt: number;
   /** Tries that got no answer. */
   readonly attempts: number;
+  /** 0 when it never was. */
+  readonly lastTriedAt: number;
   /** Whose words these are; see `ownerOf`. Recordings of older versions do not say. */
   readonly owner?: string;
 }
@@ -22,7 +24,7 @@ export interface KeptEntry {
 
 const KEEP_FOR_MS = 7 * 24 * 3_600_000;
 const KEEP_AT_MOST = 12;
-/** Three rounds of four pauses. Past that, a recording goes out at the person's word only. */
+/** Three rounds of four pauses. Past that, this run sends a recording at the person's word only. */
 export const AUTO_TRIES_MAX = 12;
 
 const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0);
@@ -31,6 +33,7 @@ const readMeta = (stored: Record<string, unknown>): KeptRecording => ({
   opts: isRecord(stored.opts) ? stored.opts : {},
   recordedAt: number(stored.recordedAt),
   attempts: number(stored.attempts),
+  lastTriedAt: number(stored.lastTriedAt),
   ...(typeof stored.owner === 'string' && { owner: stored.owner }),
 });
 

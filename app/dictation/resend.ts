@@ -4,7 +4,7 @@ import { readChoices } from './choices';
 import type { Dictate } from './dictate';
 import type { Kept } from './kept';
 import type { Outcome } from './outcome';
-import { AUTO_TRIES_MAX, type KeptEntry } from './pending';
+import { AUTO_TRIES_MAX, type KeptEntry, type KeptRecording } from './pending';
 import type { Takes } from './take';
 
 export interface ResendPorts {
@@ -26,16 +26,20 @@ export function createResend(ports: ResendPorts) {
   const { pendingStore, keptInFlight } = kept;
   /** Once bound for the window, a recording stays so, even when a failed try makes it the one that Retry sends. */
   const forWindow = new Set<string>();
+  const runSince = Date.now();
   let resendingKept = false;
 
   /** Nobody's dictation waits, or loses the pill, for an old recording. */
   const isInTheWay = (manual: boolean) => (manual ? takes.open() !== null : takes.isBusy()) || !ports.accountCanAct();
 
+  /** What an earlier run has put off no longer stands on the pill for the person to send: it gets one more try. */
+  const isDue = ({ attempts, lastTriedAt }: KeptRecording) => attempts < AUTO_TRIES_MAX || lastTriedAt < runSince;
+
   function queue(ownId: string | null, manual: boolean): KeptEntry[] {
     const waiting = pendingStore
       .list()
       .filter(({ id }) => !keptInFlight.has(id))
-      .filter(({ meta }) => manual || meta.attempts < AUTO_TRIES_MAX)
+      .filter(({ meta }) => manual || isDue(meta))
       .filter(({ meta }) => meta.owner === undefined || meta.owner === owner());
     return [...waiting.filter(({ id }) => id === ownId), ...waiting.filter(({ id }) => id !== ownId)];
   }
