@@ -3,7 +3,8 @@ import type { DictateReply, DictationOptions } from '../../shared/dictation';
 import type { TextKey } from '../../texts';
 import { ask } from '../kit/ask';
 import type { AnsweredTake, VoiceTarget } from './home';
-import type { Samples } from './samples';
+import { FRAME_MS } from './sampler';
+import type { SampleFeed, Samples } from './samples';
 import type { Stage, Take } from './take';
 
 export interface HandoverPorts {
@@ -37,6 +38,13 @@ interface Heard {
 const RECORDER_STOP_MS = 2000;
 /** A container with next to nothing in it: silence or a tap. */
 const LEAST_BYTES = 2000;
+
+/** How much less the samples may hold than the recording. */
+const GAP_MS = 500;
+
+/** They come on the loudspeakers' clock, which stands still while those are changed. The recorder goes on. */
+const isWhole = ({ startedAt }: Take, feed: SampleFeed) =>
+  feed.count() > 0 && performance.now() - startedAt - feed.count() * FRAME_MS < GAP_MS;
 
 /** The recorder's last piece is there, or it has kept us waiting for too long. */
 async function lastPiece({ recorder, ended }: Take): Promise<void> {
@@ -101,7 +109,7 @@ export function createHandover(ports: HandoverPorts) {
     const options = { ...optionsOf(take), localSerial: serial, audioLater: true };
     return (async () => {
       await feed.end();
-      if (feed.count() === 0) {
+      if (!isWhole(take, feed)) {
         ask(() => api.localCancel(serial));
         return null;
       }

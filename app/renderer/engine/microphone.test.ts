@@ -81,6 +81,14 @@ it('keeps one stream until another device is wanted or the default moves', async
   expect(stopped).toEqual(['default', 'default']);
 });
 
+it('leaves a moved default to the sound server on Linux, and records at once', async () => {
+  const { microphone, moveDefaultTo, getUserMedia } = createRig('linux');
+  await microphone.ensureStream();
+  moveDefaultTo('headset');
+  await microphone.ensureStream();
+  expect(getUserMedia).toHaveBeenCalledOnce();
+});
+
 it('never leaves a second device open when the choice changes while the first one opens', async () => {
   const { microphone, choose, stopped } = createRig();
   choose('headset');

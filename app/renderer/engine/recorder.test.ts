@@ -460,6 +460,15 @@ describe("a take for this computer's ear", () => {
     expect(sent(rig.calls)).toEqual(['dictateLocal samples with audio']);
   });
 
+  it('is decoded when its samples stopped on the way', async () => {
+    const rig = createRig();
+    rig.hearLocally(feed(3));
+    await rig.press();
+    await vi.advanceTimersByTimeAsync(3000);
+    await rig.release();
+    expect(rig.calls.at(-1)).toBe('dictateLocal samples with audio');
+  });
+
   it('is decoded when no samples came, and goes to the service when that fails too', async () => {
     const rig = createRig();
     rig.hearLocally(feed(0));

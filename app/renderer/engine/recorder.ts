@@ -97,6 +97,7 @@ export function createRecorder(ports: RecorderPorts) {
     const take: Take = {
       serial,
       recorder,
+      startedAt: performance.now(),
       pieces,
       live,
       voice,
@@ -114,8 +115,7 @@ export function createRecorder(ports: RecorderPorts) {
   }
 
   function begin(take: Take, marks: Record<string, number>) {
-    const { recorder, serial, live } = take;
-    const startedAt = performance.now();
+    const { recorder, startedAt, serial, live } = take;
     recorder.onstart = () => {
       ask(() => api.recLive({ ...marks, recorder: performance.now() - startedAt }));
     };

@@ -1,6 +1,6 @@
-/** A tenth of a second at 16 kHz. */
-export const FRAME_SAMPLES = 1600;
 const RATE = 16_000;
+export const FRAME_MS = 100;
+const FRAME_SAMPLES = (RATE * FRAME_MS) / 1000;
 
 /** Brings sound down to 16 kHz; each new sample is the mean of those it stands for, which is filter enough for speech. */
 export function createSampler(sampleRate: number, send: (frame: Float32Array) => void) {

@@ -7,6 +7,8 @@ export interface Take {
   /** Names it to the main process: the live take, the local take and the dictation. */
   readonly serial: number;
   readonly recorder: MediaRecorder;
+  /** On the page's clock. */
+  readonly startedAt: number;
   readonly pieces: Blob[];
   /** Its sound is streamed to the service while it is said. */
   readonly live: boolean;
