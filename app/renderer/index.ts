@@ -1,6 +1,6 @@
 import type { MurvoBridge } from '../shared/channels';
 import { createEngine } from './engine/engine';
-import { reportUncaught } from './engine/report';
+import { createReporter, reportUncaught } from './engine/report';
 import { mountSheet } from './engine/sheet';
 import { mountWindow } from './ui2';
 
@@ -23,8 +23,8 @@ marks.toggle('win', api.platform === 'win32');
 marks.toggle('mac', api.platform === 'darwin');
 marks.toggle('opaque', api.windowOpaque);
 
+reportUncaught(window, createReporter(api));
 const engine = createEngine(api, document);
-reportUncaught(window, engine.report);
 if (window.MURVO_OLD_SHEET) mountSheet(engine);
 else mountWindow(engine);
 engine.boot();
