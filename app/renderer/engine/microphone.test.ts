@@ -27,7 +27,8 @@ function createRig(platform = 'linux') {
   const getUserMedia = vi.fn(async ({ audio }: MediaStreamConstraints = {}) => {
     const { exact = '' } = (typeof audio === 'object' ? audio.deviceId : undefined) as { exact?: string };
     if (!exact) return open(standard);
-    if (!plugged.has(exact)) throw new DOMException('gone', 'NotFoundError');
+    // As the page engine does it: neither an `Error` nor a `DOMException`.
+    if (!plugged.has(exact)) return Promise.reject({ name: 'OverconstrainedError', constraint: 'deviceId' });
     return open({ id: exact, group: exact });
   });
   const microphone = createMicrophone({

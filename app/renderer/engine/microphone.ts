@@ -31,8 +31,10 @@ const MIC_CONSTRAINTS: MediaTrackConstraints = {
   autoGainControl: true,
 };
 
-const nameOf = (failure: unknown) => (failure instanceof Error || failure instanceof DOMException ? failure.name : '');
-const isMissing = (failure: unknown) => ['NotFoundError', 'OverconstrainedError'].includes(nameOf(failure));
+/** Not every failure of a device is an `Error`: the one for a device that is gone has only a name. */
+const nameOf = (failure: unknown) => String(Object(failure).name);
+/** No microphone, or not the one that was asked for. */
+export const isMissing = (failure: unknown) => ['NotFoundError', 'OverconstrainedError'].includes(nameOf(failure));
 
 export function micFailureKey(failure: unknown): TextKey {
   if (['NotAllowedError', 'SecurityError'].includes(nameOf(failure))) return 'micUnavailable';

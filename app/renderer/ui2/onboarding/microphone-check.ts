@@ -1,3 +1,4 @@
+import { isMissing } from '../../engine/microphone';
 import { latest } from '../../kit/latest';
 
 export type CheckState = 'idle' | 'listen' | 'ok' | 'quiet' | 'missing' | 'blocked';
@@ -33,8 +34,6 @@ const LONGEST_S = 9;
 const stop = (stream: MediaStream) => {
   for (const track of stream.getTracks()) track.stop();
 };
-const isMissing = (failure: unknown) =>
-  failure instanceof Error && ['NotFoundError', 'OverconstrainedError'].includes(failure.name);
 
 /** Listens until somebody has spoken. Nothing of it is kept or sent. */
 export function createMicrophoneCheck({ devices, ...ports }: CheckPorts) {
