@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module';
+import type { LibraryHandle } from 'koffi';
 import type { ClipRead } from './clip-host';
 
 /** One answer at a time goes to each place, so a late one is never taken for that of a later question. */
@@ -48,10 +49,13 @@ function connect() {
 
 type Connection = NonNullable<ReturnType<typeof connect>>;
 
+/** Xlib calls it for every event; let go of, it would be unloaded. */
+let fixes: LibraryHandle | undefined;
+
 /** The number of the event that tells of a new owner; null where the display or the computer can't tell. */
 function watchOwner({ koffi, display, root, atom }: Connection): number | null {
   try {
-    const fixes = koffi.load('libXfixes.so.3');
+    fixes ??= koffi.load('libXfixes.so.3');
     const [first, error] = [[0], [0]];
     const known = fixes.func('int XFixesQueryExtension(void *, _Out_ int *, _Out_ int *)')(display, first, error);
     if (!known) return null;

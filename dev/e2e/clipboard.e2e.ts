@@ -1,4 +1,4 @@
-import type { ChildProcess } from 'node:child_process';
+import { type ChildProcess, fork } from 'node:child_process';
 import path from 'node:path';
 import { expect, vi } from 'vitest';
 import { createClipboardReader } from '../../app/insertion/clip-host';
@@ -42,6 +42,22 @@ test('a frozen program holds up nobody who reads the clipboard', async ({ deskto
   expect(await readClipboardText()).toBeNull();
   stop();
   vi.unstubAllEnvs();
+});
+
+test('the reader outlives the collection of its garbage', async ({ desktop }) => {
+  const { DISPLAY } = desktop.session.environment;
+  const collecting = ['--expose-gc', '--import', 'data:text/javascript,setInterval(gc, 10)'];
+  const reader = fork('dist/hosts/clip-host.js', { execArgv: collecting, env: { ...process.env, DISPLAY } });
+  let read: unknown;
+  reader.on('message', (message: { result?: { text?: string } }) => {
+    read = message.result?.text;
+  });
+  for (const text of ['one', 'two', 'three']) {
+    await copy(desktop, text);
+    reader.send({ id: 1, op: 'clip.read' });
+    await until('the copy in the reader', () => read === text);
+  }
+  reader.disconnect();
 });
 
 test('what is copied anywhere is in the history until it is forgotten', async ({ desktop, murvo }) => {
