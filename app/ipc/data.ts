@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { reasonOf } from '../core/errors';
 import { replaceFile } from '../core/files';
+import type { Texts } from '../core/i18n';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
 import type { ApiClient } from '../service/api-client';
@@ -12,6 +13,7 @@ import { type AccountRequest, statusOf } from './account-request';
 
 export interface DataPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
+  t: Texts['t'];
   session: { token(): string | null };
   accountRequest: AccountRequest;
   apiClient: ApiClient;
@@ -49,7 +51,12 @@ export function dataHandlers(ports: DataPorts): Pick<RequestHandlers, DataChanne
     { name, what, short }: { name: string; what: string; short: string },
     request: Request,
   ): Promise<Exported | Refusal> {
-    const reply = await accountRequest(async (...asked) => ({ ok: true, data: await request(...asked) }) as const);
+    const reply = await accountRequest(async (...asked) => {
+      const data = await request(...asked);
+      // An account may be deleted on the strength of this file.
+      if (!isRecord(data)) throw new Error(ports.t('genericError'));
+      return { ok: true, data } as const;
+    });
     if (!reply.ok) return reply;
     const suggestedPath = path.join(ports.downloads, `murvo-${name}-${exportStamp(new Date())}.json`);
     const file = await dialogs.saveFile(window(), { suggestedPath, filters: JSON_FILES });
@@ -81,11 +88,16 @@ export function dataHandlers(ports: DataPorts): Pick<RequestHandlers, DataChanne
     }
     return accountRequest<Reply | typeof BAD_FILE>(
       async (base, token) => {
-        const answer = await request(base, token, exported);
-        logger.info(`${what} imported: ${JSON.stringify(answer)}`);
-        return shape(isRecord(answer) ? answer : {});
+        try {
+          const answer = await request(base, token, exported);
+          logger.info(`${what} imported: ${JSON.stringify(answer)}`);
+          return shape(isRecord(answer) ? answer : {});
+        } catch (failure) {
+          if (statusOf(failure) === 422) return BAD_FILE;
+          throw failure;
+        }
       },
-      { failed, refused: (failure) => (statusOf(failure) === 422 ? BAD_FILE : undefined) },
+      { failed },
     );
   }
 

@@ -100,6 +100,8 @@ describe('an export', () => {
   it('asks for no file when there is nothing to save, and tells when it can’t be written', async () => {
     rig.service.control.script({ path: '/v1/account/export', status: 500, body: { detail: 'no' } });
     expect(await rig.ask('account-export')).toEqual({ ok: false, status: 500, message: 'no' });
+    rig.service.control.script({ path: '/v1/account/export', status: 204 });
+    expect(await rig.ask('account-export')).toEqual({ ok: false, status: 0, message: 'genericError' });
     expect(rig.world.done).toEqual([]);
 
     rig.service.control.script({ path: '/v1/account/export', times: 2, body: exported });
@@ -135,6 +137,7 @@ describe('an import', () => {
     pick('data.json', content);
     expect(await rig.ask('account-import')).toEqual(reply);
     expect(rig.asked()).toHaveLength(asked);
+    expect(rig.world.log).toEqual(status === 500 ? ['WARN account import failed: HTTP 500'] : []);
   });
 
   it('opens no dialog for a stranger', async () => {

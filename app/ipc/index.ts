@@ -86,7 +86,7 @@ export function createMainHandlers(ports: MainHandlerPorts) {
       ...writingHandlers({ ...shared, rememberLangPair: settings.rememberLangPair }),
       ...notesHandlers(shared),
       ...attachmentHandlers({ ...shared, dialogs }),
-      ...voiceHandlers({ ...shared, forgetClips: messages.forgetClips }),
+      ...voiceHandlers({ ...shared, ...messages }),
       ...messages.requests,
       ...traitsHandlers(shared),
       ...personaHandlers(shared),

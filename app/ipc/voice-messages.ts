@@ -3,7 +3,7 @@ import { reasonOf } from '../core/errors';
 import type { Texts } from '../core/i18n';
 import type { Logger } from '../core/logger';
 import type { ClipboardCarrier } from '../insertion/clipboard';
-import { messageFromBody, parseJson, TIMED_OUT } from '../service/answers';
+import { messageFromBody, TIMED_OUT } from '../service/answers';
 import { joinUrl } from '../service/api-request';
 import { looksLikeNoNetwork } from '../service/replies';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
@@ -39,6 +39,8 @@ export function createVoiceMessages(ports: VoiceMessagePorts) {
   const { logger, voiceClips: clips, session, settings } = ports;
   /** Clips of this run. Another map takes its place when none of them may be used again. */
   let voiced = new Map<string, string>();
+  /** Grows when the person chooses another voice: it reads what names none. */
+  let choices = 0;
 
   /** The answer is sound, so this goes past the client. The time limit covers the sound too. */
   async function fetchAudio(ms: number, path: string, json?: object) {
@@ -68,12 +70,16 @@ export function createVoiceMessages(ports: VoiceMessagePorts) {
     const started = Date.now();
     const answer = await fetchAudio(SAY_MS, '/v1/voice/say', json);
     const took = `${Date.now() - started}ms`;
+    if (answer.ok && answer.bytes.length === 0) {
+      logger.warn(`voice say ${answer.status} in ${took}: no sound`);
+      return { ok: false };
+    }
     if (answer.ok) {
       const file = await clips.add(answer.bytes);
       logger.info(`voice say ok in ${took}, ${answer.bytes.length} bytes`);
       return { ok: true, file };
     }
-    const detail = messageFromBody(parseJson(new TextDecoder().decode(answer.bytes)), '');
+    const detail = explanationIn(answer.bytes);
     logger.warn(`voice say ${answer.status} in ${took}: ${detail}`);
     return { ok: false, status: answer.status, message: detail || String(answer.status) };
   }
@@ -113,14 +119,15 @@ export function createVoiceMessages(ports: VoiceMessagePorts) {
       const words = trimmed(asked.text);
       if (!ports.accountCanAct()) return { ok: false, message: 'not signed in' };
       if (!words) return { ok: false, message: 'empty' };
-      const [historyId, voice, language] = [text(asked.historyId), text(asked.voice), text(asked.language)];
-      const key = [session.email(), historyId, voice, language, words].join('\0');
+      const [historyId, voice] = [text(asked.historyId), text(asked.voice)];
+      const language = text(asked.language) || settings().defaultOutputLanguage;
+      const key = [session.email(), historyId, voice, voice ? '' : choices, language, words].join('\0');
       const known = voiced;
       const file = await clips.find(known.get(key) ?? '');
       if (file) return { ok: true, file, cached: true };
       const order = {
         text: words,
-        language: language || settings().defaultOutputLanguage || null,
+        language: language || null,
         ...(voice && { voice }),
         ...(historyId && { history_id: historyId }),
       };
@@ -167,5 +174,17 @@ export function createVoiceMessages(ports: VoiceMessagePorts) {
     forgetClips(): void {
       voiced = new Map();
     },
+    voiceChosen(): void {
+      choices += 1;
+    },
   };
+}
+
+/** The service's own words. A proxy's page has none that would help anybody. */
+function explanationIn(answer: Uint8Array): string {
+  try {
+    return messageFromBody(JSON.parse(new TextDecoder().decode(answer)), '');
+  } catch {
+    return '';
+  }
 }

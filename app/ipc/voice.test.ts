@@ -45,24 +45,46 @@ describe('a text read aloud', () => {
     expect(rig.asked()).toHaveLength(1);
   });
 
-  it('is read anew once the person’s own voice was deleted', async () => {
+  it.each([
+    ['voice-delete', {}, '/v1/voice'],
+    ['voice-enroll', { audio: new Uint8Array(9) }, '/v1/voice/enroll'],
+  ])('is read anew once the person’s own voice is another: %s', async (channel, payload, path) => {
     speak(2);
+    await say({ voice: 'own' });
+    rig.service.control.script({ path, status: 500 }, { path, body: {} });
+    await rig.ask(channel, payload);
+    expect(await say({ voice: 'own' })).toMatchObject({ cached: true });
+    await rig.ask(channel, payload);
+    expect(await say({ voice: 'own' })).not.toHaveProperty('cached');
+  });
+
+  it('is read anew in the voice and the language chosen meanwhile, when it names none', async () => {
+    speak(4);
+    rig.service.control.script({ path: '/v1/voice/voices/selected', body: {} });
     await say({});
-    rig.service.control.script({ path: '/v1/voice', status: 500 }, { path: '/v1/voice', body: {} });
-    await rig.ask('voice-delete');
-    expect(await say({})).toMatchObject({ cached: true });
-    await rig.ask('voice-delete');
+    await say({ voice: 'm2', language: 'de' });
+    await rig.ask('voice-select', { id: 'm3' });
     expect(await say({})).not.toHaveProperty('cached');
+    rig.world.settings.defaultOutputLanguage = 'fr';
+    expect(await say({})).not.toHaveProperty('cached');
+    expect(await say({ voice: 'm2', language: 'de' })).toMatchObject({ cached: true });
   });
 
   it.each([
     [422, { detail: { message: 'too long' } }, 'too long'],
     [401, { detail: 'Sign in again.' }, 'Sign in again.'],
     [500, undefined, '500'],
+    [502, '<html>Bad gateway</html>', '502'],
   ])('tells why it could not be: %i', async (status, body, message) => {
     rig.service.control.script({ path: SAY, status, body });
     expect(await say({})).toEqual({ ok: false, status, message });
     expect(rig.world.token).toBe(TOKEN);
+  });
+
+  it('is no clip without a sound', async () => {
+    rig.service.control.script({ path: SAY, status: 204 }, { path: SAY, body: 'sound' });
+    expect(await say({})).toEqual({ ok: false });
+    expect(await say({})).toEqual({ ok: true, file: expect.any(String) });
   });
 
   it('is given up after a minute and a half, also in the middle of its sound', async () => {

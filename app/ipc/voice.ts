@@ -13,8 +13,9 @@ export interface VoicePorts {
   apiClient: ApiClient;
   session: { token(): string | null };
   settings(): { readonly apiBaseUrl: string };
-  /** No clip in the person's cloned voice may be handed out again. */
+  /** No clip in the person's former voice may be handed out again. */
   forgetClips(): void;
+  voiceChosen(): void;
 }
 
 type VoiceChannels = 'voice-status' | 'voice-catalogue' | 'voice-select' | 'voice-enroll' | 'voice-delete';
@@ -58,6 +59,7 @@ export function voiceHandlers(ports: VoicePorts): Pick<RequestHandlers, VoiceCha
       accountRequest(
         async (base, token) => {
           const answer = await apiClient.voiceSelect(base, token, text(id));
+          ports.voiceChosen();
           return { ok: true, catalogue: isRecord(answer) ? answer : {} };
         },
         { signsOut: false },
@@ -68,6 +70,7 @@ export function voiceHandlers(ports: VoicePorts): Pick<RequestHandlers, VoiceCha
       if (!(audio instanceof Uint8Array) || audio.length === 0) return { ok: false, message: 'empty' };
       return change('voice enroll failed', async (base, token) => {
         const answer = await apiClient.voiceEnroll(base, token, audio, { language: text(language) });
+        ports.forgetClips();
         logger.info(`voice enrolled: ${JSON.stringify(isRecord(answer) ? answer.provider : null)}`);
         return answer;
       });

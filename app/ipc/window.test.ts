@@ -26,6 +26,7 @@ describe('the window’s height', () => {
     [2000, 2000, 900],
     [500, 200, 200],
     [500, 8, 8],
+    [50.4, 200, 50],
     [500, 7, 0],
     [500, -50, 0],
     [0, 200, 0],
@@ -73,11 +74,17 @@ describe('the window’s width', () => {
   });
 });
 
-it('leaves a maximised window alone', async () => {
+it('leaves a maximised window alone, and gives its height back later', async () => {
+  await grow(50);
   rig.world.maximised = true;
+  await rig.ask('window-ungrow');
+  expect(rig.world.bounds.height).toBe(750);
   expect([await grow(100), await widen(true)]).toEqual([false, false]);
   await rig.ask('window-toggle-maximise');
   expect(rig.world.done).toEqual(['restore']);
+  rig.world.maximised = false;
+  await rig.ask('window-ungrow');
+  expect(rig.world.bounds.height).toBe(700);
 });
 
 it.each([

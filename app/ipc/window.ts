@@ -51,7 +51,8 @@ export function windowHandlers({ displays, mac, mainWindow }: WindowPorts): Pick
     if (!made) return false;
     const { y, height } = made.bounds();
     const area = workAreaOf(made);
-    const growth = Math.min(between(0, extra || 0, GROW_MOST), area.y + area.height - y - height);
+    // Whole points: the desktop takes no others.
+    const growth = Math.min(between(0, Math.round(extra) || 0, GROW_MOST), area.y + area.height - y - height);
     if (growth < GROW_LEAST) return false;
     grownFrom ??= height;
     made.setBounds({ height: height + growth });
@@ -92,7 +93,7 @@ export function windowHandlers({ displays, mac, mainWindow }: WindowPorts): Pick
     },
     'window-grow': ({ extra }) => grow(Number(extra)),
     'window-ungrow': () => {
-      const made = window();
+      const made = sizable();
       if (!made || grownFrom === null) return;
       // Made lower by hand meanwhile, it stays so.
       if (made.bounds().height > grownFrom) made.setBounds({ height: grownFrom });
