@@ -66,9 +66,12 @@ describe('a live take', () => {
     expect(forms.at(-1)).toEqual({ tone: 'warm', size: '11', sha256 });
   });
 
-  it('waits two seconds for a piece that hangs; then it goes along with the end', async () => {
+  it.each([
+    ['arrived after all', null],
+    ['refused after the end', new ApiError(409, 'finished')],
+  ])('waits two seconds for a piece that hangs; then it goes along with the end: %s', async (_name, late) => {
     let arrive = (_answer: unknown) => {};
-    const { take, forms } = serve({
+    const { take, forms, lines } = serve({
       piece: (count) =>
         count === 0
           ? null
@@ -76,7 +79,7 @@ describe('a live take', () => {
               arrive = resolve;
             }),
       finish: () => {
-        arrive(null);
+        arrive(late);
         return words;
       },
     });
@@ -89,11 +92,23 @@ describe('a live take', () => {
     expect(await finished).toBe(words);
     expect(forms.at(-1)).toMatchObject({ tail: 'twothree, four', tail_seq: '1' });
     expect(take.pieces()).toBe(1);
+    expect(lines).toEqual(['live take: a piece still on its way after 2000 ms; it goes with /finish']);
+  });
+
+  it('does not wait for the pause before a lost piece would go out again', async () => {
+    const { take, forms } = serve({ piece: noNetwork });
+    take.push(bytes('one'));
+    await pass(400);
+    const finished = take.finish(bytes('one'), {}, 1000);
+    await pass();
+    expect(await finished).toBe(words);
+    expect(forms.at(-1)).toMatchObject({ tail: 'one', tail_seq: '0' });
   });
 
   it.each<[string, Answers, string, number]>([
     ['start: HTTP 500', { start: () => new ApiError(500, '') }, 'one', 1],
     ['start: no take id', { start: () => ({}) }, 'one', 1],
+    ['start: no answer yet', { start: () => new Promise(() => {}) }, 'one', 1],
     ['piece 0: HTTP 409', { piece: () => new ApiError(409, '') }, 'one', 2],
     ['piece 0: request timed out', { piece: () => new Error(TIMED_OUT) }, 'one', 5],
     ['the server is at piece 5, not 1', { piece: () => ({ next: 5 }) }, 'one', 2],
@@ -104,7 +119,9 @@ describe('a live take', () => {
     const { take, asked } = serve(answers);
     take.push(bytes('one'));
     await pass(3000);
-    await expect(take.finish(bytes(whole), {}, 1000)).rejects.toThrow(new LiveFallback(reason));
+    const finished = expect(take.finish(bytes(whole), {}, 1000)).rejects.toThrow(new LiveFallback(reason));
+    await pass(2000);
+    await finished;
     expect(asked).toHaveLength(requests);
   });
 

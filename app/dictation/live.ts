@@ -58,6 +58,8 @@ export class LiveTake {
   private stopping = false;
   /** The end has gone out, and says how much was acknowledged: that must stay true. */
   private finishing = false;
+  /** Between two sends of a piece: nothing is on its way that an end would have to wait for. */
+  private resting = false;
   private wake: (() => void) | null = null;
   private readonly started: Promise<void>;
   private readonly pump: Promise<void>;
@@ -84,14 +86,14 @@ export class LiveTake {
 
   /** Gives the dictation. Fails with `LiveFallback`, or with the dictation's own failure. */
   async finish(whole: Uint8Array, fields: Readonly<Record<string, string>>, timeoutMs: number): Promise<unknown> {
-    await this.started;
-    if (this.dead) throw new LiveFallback(this.dead);
+    await withPatience(this.started);
+    if (this.dead || this.id === null) throw new LiveFallback(this.dead ?? 'start: no answer yet');
     const held = this.queue.reduce((sum, { buf }) => sum + buf.byteLength, this.sentBytes);
     if (whole.byteLength < held) throw new LiveFallback('the recording is shorter than what was sent');
     this.closed = true;
     this.stopping = true;
     this.wake?.();
-    await this.lastPiece();
+    if (!this.resting) await this.lastPiece();
     if (this.dead) throw new LiveFallback(this.dead);
 
     const tail = whole.subarray(this.sentBytes);
@@ -132,7 +134,9 @@ export class LiveTake {
     this.dead = why;
     this.queue = [];
     this.wake?.();
-    if (!quiet) this.options.log.info(`live take given up (${why}); the whole recording will be sent`);
+    // Once the end has gone out, its answer decides, and not that of a late piece.
+    if (quiet || this.finishing) return;
+    this.options.log.info(`live take given up (${why}); the whole recording will be sent`);
   }
 
   private async start(): Promise<void> {
@@ -180,24 +184,34 @@ export class LiveTake {
       } catch (failure) {
         if (this.stopping && !(failure instanceof ApiError)) return false;
         if (failure instanceof ApiError || delay === null) this.fail(`piece ${this.seq}: ${describe(failure)}`);
-        else await pause(delay);
+        else await this.rest(delay);
       }
       if (this.dead || this.stopping) return false;
     }
     return false;
   }
 
+  private async rest(ms: number): Promise<void> {
+    this.resting = true;
+    await pause(ms);
+    this.resting = false;
+  }
+
   /** The end of the sending loop, or of our patience with the piece on its way. */
   private async lastPiece(): Promise<void> {
-    let timer: NodeJS.Timeout | undefined;
-    const patience = new Promise<void>((resolve) => {
-      timer = setTimeout(() => {
-        this.options.log.info(`live take: a piece still on its way after ${FINISH_WAIT_MS} ms; it goes with /finish`);
-        this.finishing = true;
-        resolve();
-      }, FINISH_WAIT_MS);
-    });
-    await Promise.race([this.pump, patience]);
-    clearTimeout(timer);
+    if (await withPatience(this.pump)) return;
+    this.options.log.info(`live take: a piece still on its way after ${FINISH_WAIT_MS} ms; it goes with /finish`);
+    this.finishing = true;
   }
+}
+
+/** False: it is not over when the person has waited long enough. */
+async function withPatience(work: Promise<void>): Promise<boolean> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<false>((resolve) => {
+    timer = setTimeout(resolve, FINISH_WAIT_MS, false);
+  });
+  const inTime = await Promise.race([work.then(() => true), late]);
+  clearTimeout(timer);
+  return inTime;
 }
