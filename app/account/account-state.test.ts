@@ -217,6 +217,17 @@ describe('a 401', () => {
     state.handleUnauthorized('token-1');
     expect(session.token()).toBe('token-2');
   });
+
+  it('for a token that was renewed on the way is asked about again with the new one', async () => {
+    const { state, session, account } = start();
+    account.mockImplementationOnce(async () => {
+      session.keepRenewed('token-2', 'token-1');
+      throw new ApiError(401, 'expired');
+    });
+    await state.checkAfterPageLoad();
+    expect([state.state(), session.token()]).toEqual(['main', 'token-2']);
+    state.stopHealthPolling();
+  });
 });
 
 it('ignores an account that was read for somebody who has signed out since', async () => {

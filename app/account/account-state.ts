@@ -130,9 +130,10 @@ export function createAccountState(ports: AccountStatePorts) {
     try {
       answer = await ports.apiClient.account(ports.settings().apiBaseUrl, token);
     } catch (failure) {
-      if (failure instanceof ApiError && failure.status === 401) return handleUnauthorized(token);
-      if (!outdated()) accountUnread(failure);
-      return;
+      if (outdated()) return;
+      if (!(failure instanceof ApiError && failure.status === 401)) return accountUnread(failure);
+      // Renewed on the way, it is the new token that counts.
+      return session.token() === token ? handleUnauthorized(token) : refreshAccount();
     }
     if (outdated()) return;
     owed = null;
