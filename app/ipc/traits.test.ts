@@ -27,12 +27,14 @@ it('asks for the day’s count once a minute, however many want it', async () =>
   rig.world.token = 'another';
   await ask();
   expect(rig.asked()).toHaveLength(1);
-  rig.service.control.script({ path: '/v1/traits/answers', body: {} });
-  await rig.ask('traits-answers', { answers: {} });
+  rig.service.control.script({ path: '/v1/traits/answers', body: {}, delayMs: 200 });
+  const answering = rig.ask('traits-answers', { answers: {} });
   await ask();
-  expect(rig.asked()).toHaveLength(2);
+  await answering;
+  await ask();
+  expect(rig.asked()).toHaveLength(3);
   const line = `INFO traits daily: ${JSON.stringify(daily)}`;
-  expect(rig.world.log).toEqual([line, line]);
+  expect(rig.world.log).toEqual([line, line, line]);
 });
 
 it('stays dark without figures, and signs nobody out', async () => {

@@ -60,7 +60,10 @@ export function traitsHandlers(
       };
       return accountRequest(async (base, token) => {
         const asked = { count: Number(count) || QUESTIONS, lang: text(lang) };
-        return { ok: true, body: profileOf(await apiClient.traitsAnswers(base, token, round, asked)) };
+        const answer = await apiClient.traitsAnswers(base, token, round, asked);
+        // A count that was read meanwhile may lack this round.
+        known = null;
+        return { ok: true, body: profileOf(answer) };
       });
     },
 
