@@ -28,6 +28,7 @@ const NAMES: Readonly<Record<string, string>> = {
 };
 const SAME_NAME = /^(F([1-9]|1\d|2[0-4])|Space|Tab|Backspace|Delete|Insert|Home|End|PageUp|PageDown)$/;
 const MODIFIER = /^(Control|Shift|Alt|Meta|OS)(Left|Right)?$/;
+const TYPING = /^((Shift\+)?[!-~]|Space|Return|Tab|Backspace)$/;
 const EDITING_KEYS = ['c', 'v', 'x', 'z', 'a'];
 
 /** The key's name in a shortcut; none for keys that have no name there. */
@@ -54,9 +55,13 @@ export function accelOf(press: KeyPress, isMac: boolean): string | null {
   return [...held.filter(Boolean), key].join('+');
 }
 
-/** Copy, paste, cut, undo and select all stay what they are. The main process refuses Control everywhere. */
-export function isReservedAccel(accelerator: string, isMac: boolean): boolean {
+/**
+ * A shortcut is taken from every other program, so what people write with stays theirs: copy, paste, cut, undo and select
+ * all, and the keys that make text by themselves. The main process refuses Control everywhere.
+ */
+export function neededFor(accelerator: string, isMac: boolean): 'editing' | 'typing' | null {
+  if (TYPING.test(accelerator)) return 'typing';
   const [modifier, key, ...more] = accelerator.toLowerCase().split('+');
   const isEditing = modifier === 'control' || (isMac && modifier === 'command');
-  return isEditing && more.length === 0 && EDITING_KEYS.includes(key ?? '');
+  return isEditing && more.length === 0 && EDITING_KEYS.includes(key ?? '') ? 'editing' : null;
 }

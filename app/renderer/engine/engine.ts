@@ -124,7 +124,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     api,
     page: window,
     saveSettings,
-    complainReserved: () => complain(text('setHotkeyReserved')),
+    refused: (need) => complain(text(need === 'typing' ? 'setHotkeyTyping' : 'setHotkeyReserved')),
   });
   const accountData = createAccountData({
     ...shown,

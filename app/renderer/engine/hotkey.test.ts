@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import { accelOf, isReservedAccel, type KeyPress } from './accelerator';
+import { accelOf, type KeyPress, neededFor } from './accelerator';
 import { createHotkey } from './hotkey';
 
 const press = (code: string, key: string, held: Partial<KeyPress> = {}): KeyPress => ({
@@ -25,13 +25,20 @@ it.each<[string, KeyPress, string | null]>([
 });
 
 it.each([
-  ['Control+C', false, true],
-  ['Control+Shift+C', false, false],
-  ['Command+V', true, true],
-  ['Control+V', true, true],
-  ['Super+V', false, false],
-])('leaves copy and paste alone: %s, on a Mac %s', (accelerator, isMac, reserved) => {
-  expect(isReservedAccel(accelerator, isMac)).toBe(reserved);
+  ['Control+C', false, 'editing'],
+  ['Control+Shift+C', false, null],
+  ['Command+V', true, 'editing'],
+  ['Control+V', true, 'editing'],
+  ['Super+V', false, null],
+  ['A', false, 'typing'],
+  ['Shift+/', false, 'typing'],
+  ['Return', false, 'typing'],
+  ['Shift+Space', false, null],
+  ['Alt+A', false, null],
+  ['F9', false, null],
+  ['num4', false, null],
+])('leaves people what they write with: %s, on a Mac %s', (accelerator, isMac, need) => {
+  expect(neededFor(accelerator, isMac)).toBe(need);
 });
 
 let done: string[];
@@ -52,7 +59,7 @@ function newHotkey() {
     },
     page: page as Window,
     saveSettings: async ({ globalShortcut }) => void done.push(`saved ${globalShortcut}`),
-    complainReserved: () => done.push('refused'),
+    refused: (need) => done.push(`needed for ${need}`),
   });
 }
 
@@ -74,7 +81,7 @@ it('stores the next shortcut that may be one, and only then holds the keys again
   type('KeyC', 'с', { ctrlKey: true });
   expect(type('KeyK', 'л', { ctrlKey: true })).toBe(true);
   await new Promise((resolve) => setTimeout(resolve));
-  expect(done).toEqual(['released', 'refused', 'saved Control+K', 'held']);
+  expect(done).toEqual(['released', 'needed for editing', 'saved Control+K', 'held']);
   expect([hotkey.capturing(), type('KeyK', 'л')]).toEqual([false, false]);
 });
 

@@ -2,14 +2,15 @@ import type { MurvoBridge } from '../../shared/channels';
 import type { PublicSettings } from '../../shared/settings';
 import { createAnnouncer } from '../kit/announcer';
 import { ask } from '../kit/ask';
-import { accelOf, isReservedAccel } from './accelerator';
+import { accelOf, neededFor } from './accelerator';
 
 export interface HotkeyPorts {
   api: Pick<MurvoBridge, 'setHotkeyCapturing' | 'onHotkeyCaptured' | 'platform'>;
   page: Window;
   /** Resolves when the setting is stored. */
   saveSettings(changed: Partial<PublicSettings>): Promise<unknown>;
-  complainReserved(): void;
+  /** Nobody can do without this shortcut. */
+  refused(neededFor: 'editing' | 'typing'): void;
 }
 
 export type Hotkey = ReturnType<typeof createHotkey>;
@@ -21,7 +22,7 @@ const FIRST = { capture: true };
  * Takes the next key press as the shortcut. Until then no shortcut works anywhere, so it ends with everything that may keep
  * the press from coming: the field, the screen or the window being left.
  */
-export function createHotkey({ api, page, saveSettings, complainReserved }: HotkeyPorts) {
+export function createHotkey({ api, page, saveSettings, refused }: HotkeyPorts) {
   const isMac = api.platform === 'darwin';
   const changed = createAnnouncer<[capturing: boolean]>('shortcut capture');
   let capturing = false;
@@ -52,7 +53,8 @@ export function createHotkey({ api, page, saveSettings, complainReserved }: Hotk
     if (event.key === 'Escape') return void disarm();
     const accelerator = accelOf(event, isMac);
     if (!accelerator) return;
-    if (isReservedAccel(accelerator, isMac)) return complainReserved();
+    const need = neededFor(accelerator, isMac);
+    if (need) return refused(need);
     set(false);
     saveSettings({ globalShortcut: accelerator }).then(() => {
       // Somebody may have begun anew.

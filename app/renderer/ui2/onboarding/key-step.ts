@@ -1,4 +1,5 @@
 import { html, nothing, svg } from 'lit-html';
+import { ask } from '../../kit/ask';
 import type { U2 } from '../core';
 import { withBold } from './phrases';
 import type { Step } from './step';
@@ -20,7 +21,11 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
     api,
     isMac,
     settings: account.settings,
-    saveSettings: account.saveSettings,
+    async saveSettings(changed) {
+      await account.saveSettings(changed);
+      // Whether the key is free is known now; the news of it would take seconds.
+      engine.environment.setEnvironment(await ask(() => api.getEnvironment()));
+    },
     isLookedAt: activity.windowActive,
     changed: redraw,
   });
@@ -41,9 +46,13 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
 
   const label = () => nameOf(trigger.value());
   /** Another program may hold the chosen one; then a free one stands in for it. */
-  function working(): string {
+  function isTaken(): boolean {
     const env = engine.environment.lastEnv();
-    return env?.hotkeyConflict && env.hotkeyActive ? nameOf(env.hotkeyActive) : label();
+    return env?.hotkeyConflict === true && env.hotkeyWanted === trigger.value();
+  }
+  function working(): string {
+    const active = engine.environment.lastEnv()?.hotkeyActive;
+    return isTaken() && active ? nameOf(active) : label();
   }
 
   /** A mouse from above, with the button on its side. */
@@ -58,8 +67,14 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
     return html`${value.startsWith('Mouse') ? mouse(value === 'Mouse5') : nothing}<span>${label()}</span>`;
   }
 
+  function problem(): string {
+    if (trigger.refusal() === 'typing') return engine.language.text('setHotkeyTyping');
+    if (trigger.refusal()) return tr('Эта комбинация занята копированием и вставкой — выберите другую');
+    const isTried = trigger.isListening() || trigger.isHeld();
+    return isTaken() && !isTried ? tr('Эту кнопку держит другая программа — выберите другую') : '';
+  }
+
   function line(): string {
-    if (trigger.isRefused()) return tr('Эта комбинация занята копированием и вставкой — выберите другую');
     if (trigger.isListening()) return tr('Нажмите клавишу или боковую кнопку мыши — Esc отменит');
     if (trigger.isNew()) return tr('Готово — теперь это %1', label());
     return tr(trigger.isHeld() ? 'Кнопка работает — Murvo её слышит' : 'Нажмите кнопку — проверим, что она работает');
@@ -96,8 +111,8 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
           )}
           ${chip(isListening || !isPreset(), own, trigger.toggleListening, 'is-own')}
         </div>
-        <p class="keytest ${trigger.isHeld() ? 'is-live' : ''} ${trigger.isRefused() ? 'is-err' : ''}" role="status">
-          <span class="bars" aria-hidden="true">${BARS}</span>${line()}
+        <p class="keytest ${trigger.isHeld() ? 'is-live' : ''} ${problem() ? 'is-err' : ''}" role="status">
+          <span class="bars" aria-hidden="true">${BARS}</span>${problem() || line()}
         </p>`;
     },
   };

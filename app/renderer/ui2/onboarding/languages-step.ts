@@ -100,10 +100,14 @@ export function createLanguagesStep(u2: U2, redraw: () => void): Step {
       </section>`;
   }
 
-  function speakTo(code: string) {
-    if (code === u2.lang()) return;
+  function showAll() {
     queries.speak = '';
     queries.write = '';
+  }
+
+  function speakTo(code: string) {
+    if (code === u2.lang()) return;
+    showAll();
     account.saveSettings({ uiLanguage: code });
     // The texts may still be on their way; the whole lists are there at once.
     redraw();
@@ -115,6 +119,7 @@ export function createLanguagesStep(u2: U2, redraw: () => void): Step {
   return {
     name: 'Языки',
     enter: showChosen,
+    leave: showAll,
     view: () => html`
       <h1 tabindex="-1">${tr('Говорю и')} <em>${tr('пишу')}</em></h1>
       <p class="lead">${tr('Скажите на одном языке — отправьте на другом. 140 языков в обе стороны.')}</p>

@@ -100,6 +100,18 @@ it.each([
   expect([check.state(), check.isOpening()]).toEqual([state, false]);
 });
 
+it('says nothing good of another microphone that nobody has spoken into', async () => {
+  const { check, hear, begin } = start();
+  await begin();
+  hear(1000, 0.5);
+  hear(1300, 0);
+  check.startOver();
+  expect([check.state(), check.hasPassed()]).toEqual(['idle', true]);
+  await begin();
+  check.stop();
+  expect(check.state()).toBe('idle');
+});
+
 it('stays passed whatever a later check finds', async () => {
   const { check, hear, begin } = start();
   await begin();

@@ -40,6 +40,8 @@ export function createMicrophoneCheck({ devices, ...ports }: CheckPorts) {
   let state: CheckState = 'idle';
   let isOpening = false;
   let hasPassed = false;
+  /** What is known of the chosen microphone, when a check of it is broken off. */
+  let known: 'idle' | 'ok' = 'idle';
   let meter: Meter | null = null;
   let level = 0;
   let startedAt = 0;
@@ -59,10 +61,17 @@ export function createMicrophoneCheck({ devices, ...ports }: CheckPorts) {
     level = 0;
   }
 
+  function drop() {
+    turn();
+    close();
+    isOpening = false;
+  }
+
   function decide(now: number) {
     const isHeard = spoken >= LEAST_SPEECH_S && now - startedAt >= LEAST_CHECK_S * 1000;
     close();
     hasPassed ||= isHeard;
+    if (isHeard) known = 'ok';
     set(isHeard ? 'ok' : 'quiet');
   }
 
@@ -121,11 +130,15 @@ export function createMicrophoneCheck({ devices, ...ports }: CheckPorts) {
       if (isOver || since > LONGEST_S || (since > PATIENCE_S && spoken < NO_SPEECH_S)) decide(now);
     },
     stop() {
-      turn();
-      close();
       if (state !== 'listen' && !isOpening) return;
-      isOpening = false;
-      set(hasPassed ? 'ok' : 'idle');
+      drop();
+      set(known);
+    },
+    /** Another microphone has been chosen. */
+    startOver() {
+      drop();
+      known = 'idle';
+      set(known);
     },
   };
 }

@@ -45,8 +45,11 @@ export function createMicrophoneStep(u2: U2, redraw: () => void): MicrophoneStep
     newMeter,
     opened: () => void microphones.refreshMicList(),
     changed() {
+      const isAtButton = document.activeElement?.matches('.miccard .foot .btn');
       redraw();
       ribbon.kick();
+      // So that the next Enter goes on, and doesn't check again.
+      if (isAtButton && check.state() === 'ok') obRoot.querySelector<HTMLElement>('.ob-next:not([disabled])')?.focus();
     },
   });
   const ribbon = createMicrophoneRibbon({
@@ -69,7 +72,7 @@ export function createMicrophoneStep(u2: U2, redraw: () => void): MicrophoneStep
   });
 
   function choose({ target }: Event) {
-    check.stop();
+    check.startOver();
     account.saveSettings({ preferredMicId: (target as HTMLSelectElement).value });
   }
 

@@ -167,6 +167,7 @@ export const joinOnboarding: Join<'obGo'> = (u2) => {
   on('ob', (shown) => {
     draw();
     flow.show(shown);
+    if (shown) focusHeading();
   });
   on('obPanel', () => {
     const state = account.state()?.state;

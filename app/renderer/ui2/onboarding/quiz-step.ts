@@ -18,13 +18,15 @@ export interface QuizStep extends Step {
 export function createQuizStep(u2: U2, redraw: () => void, turned: () => void): QuizStep {
   const { api, tr, ic } = u2;
   let shown = 0;
+  let isOn = false;
   const quiz = createQuiz({
     api,
     lang: u2.lang,
     changed() {
       redraw();
       const now = quiz.isFinished() ? -1 : quiz.at();
-      if (now !== shown) turned();
+      // The button that was pressed may have gone, and the focus with it.
+      if (isOn && (now !== shown || document.activeElement === document.body)) turned();
       shown = now;
     },
   });
@@ -80,7 +82,13 @@ export function createQuizStep(u2: U2, redraw: () => void, turned: () => void): 
     name: 'Стиль',
     skip: 'Пропустить',
     isOpen: quiz.isFinished,
-    enter: quiz.enter,
+    enter() {
+      isOn = true;
+      quiz.enter();
+    },
+    leave() {
+      isOn = false;
+    },
     back: quiz.back,
     summary: () => quiz.cardName() ?? (quiz.isFinished() ? quiz.labels().slice(0, 2).join(' · ') : ''),
     view: () => html`

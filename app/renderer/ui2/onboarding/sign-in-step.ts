@@ -53,8 +53,16 @@ export function createSignInStep(u2: U2, redraw: () => void): SignInStep {
     const row = u2.obRoot.querySelector('.auth-row');
     const field = row?.querySelector<HTMLInputElement>('[aria-invalid=true]') ?? row?.querySelector('input');
     field?.focus();
-    // What was refused as a whole is replaced by the next letter; what lacks a letter is not.
-    if (box.problem && !box.problemIn) field?.select();
+    // The next letter replaces what was refused as a whole, and the address of somebody before; not what lacks a letter.
+    const isOld = box.mode === 'email' && !box.problem;
+    if (isOld || (box.problem && !box.problemIn)) field?.select();
+  }
+
+  /** The code of the letter before holds no longer. */
+  async function sendAgain() {
+    await signIn.sendCode();
+    const field = u2.obRoot.querySelector<HTMLInputElement>('[name=code]');
+    if (field && !box.problem) field.value = '';
   }
 
   /** The new fields are empty, so what was known of the old ones goes. */
@@ -146,10 +154,7 @@ export function createSignInStep(u2: U2, redraw: () => void): SignInStep {
       link('Забыли пароль?', signIn.sendCode),
     ],
     signup: () => link('Уже есть аккаунт? Войти', () => signIn.turnTo('login')),
-    reset: () => [
-      link('Отправить код ещё раз', signIn.sendCode),
-      link('Вспомнил пароль', () => signIn.turnTo('login')),
-    ],
+    reset: () => [link('Отправить код ещё раз', sendAgain), link('Вспомнил пароль', () => signIn.turnTo('login'))],
   };
 
   const problem = () => html`<p id="auth-problem" class="auth-problem" role="alert">${tr(box.problem)}</p>`;

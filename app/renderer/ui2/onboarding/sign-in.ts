@@ -26,6 +26,16 @@ const REFUSED = {
   reset: 'Код не подошёл — проверьте письмо',
 } as const;
 
+/** What requests without an answer are called in the log. People are told in a sentence; empty for the usual one. */
+const LOG_WORDS = new Map([
+  ['network error', 'Нет связи с Murvo'],
+  ['request timed out', 'Нет связи с Murvo'],
+  ['unknown error', ''],
+  // Nobody came back from the browser.
+  ['timeout', ''],
+  ['no code', ''],
+]);
+
 /** Nobody is signed in yet, nothing is asked, nothing has gone wrong. */
 const START = {
   mode: 'email' as Mode,
@@ -49,6 +59,10 @@ export function createSignIn({ api, changed, ...ports }: SignInPorts) {
     Object.assign(box, changes);
     changed();
   }
+  const reasonOf = (answer: { message?: string } | null, usual: string) => {
+    const told = answer?.message ?? '';
+    return (LOG_WORDS.get(told) ?? told) || usual;
+  };
   const complain = (problem: string, problemIn: Field | null = null) => set({ problem, problemIn });
   const isBusy = () => box.working !== null || box.done !== null;
 
@@ -96,14 +110,14 @@ export function createSignIn({ api, changed, ...ports }: SignInPorts) {
       return signedIn('mail');
     }
     if (answer?.changed) set({ working: null, mode: 'login', problem: 'Пароль изменён — войдите с новым' });
-    else set({ working: null, problem: answer?.message || REFUSED[mode] });
+    else set({ working: null, problem: reasonOf(answer, REFUSED[mode]) });
   }
 
   async function sendCode() {
     if (isBusy()) return;
     const answer = await during('mail', () => api.requestReset(box.email));
     if (answer?.ok) set({ working: null, mode: 'reset' });
-    else set({ working: null, problem: answer?.message || 'Не получилось отправить код' });
+    else set({ working: null, problem: reasonOf(answer, 'Не получилось отправить код') });
   }
 
   async function google(merge?: 'merge' | 'discard') {
@@ -115,7 +129,7 @@ export function createSignIn({ api, changed, ...ports }: SignInPorts) {
     if (answer?.ok) return signedIn('google');
     if (answer?.cancelled) return set({ working: null });
     if (answer?.mergeRequired) return set({ working: null, guest: answer.guest ?? 0 });
-    set({ working: null, problem: answer?.message || 'Не получилось войти через Google — попробуйте ещё раз' });
+    set({ working: null, problem: reasonOf(answer, 'Не получилось войти через Google — попробуйте ещё раз') });
   }
 
   return {

@@ -67,9 +67,9 @@ it('takes the next chord, but none that copies or pastes, and rests it again', (
   trigger.toggleListening();
   press('ShiftLeft', { key: 'Shift', shiftKey: true });
   press('KeyC', { ctrlKey: true });
-  expect([trigger.isListening(), trigger.isRefused()]).toEqual([true, true]);
+  expect([trigger.isListening(), trigger.refusal()]).toEqual([true, 'editing']);
   press('KeyC', { ctrlKey: true, shiftKey: true });
-  expect([trigger.isListening(), trigger.isRefused(), trigger.value()]).toEqual([false, false, 'Control+Shift+C']);
+  expect([trigger.isListening(), trigger.refusal(), trigger.value()]).toEqual([false, null, 'Control+Shift+C']);
   // A saved key works at once, so it has to be told to rest once more.
   expect(told).toEqual([true, 'Control+Shift+C', true]);
 });

@@ -1,6 +1,6 @@
 import type { MurvoBridge } from '../../../shared/channels';
 import type { PublicSettings } from '../../../shared/settings';
-import { accelOf, isReservedAccel, type KeyPress } from '../../engine/accelerator';
+import { accelOf, type KeyPress, neededFor } from '../../engine/accelerator';
 import { ask } from '../../kit/ask';
 
 export interface TriggerPorts {
@@ -48,7 +48,7 @@ export function createTrigger({ api, isMac, settings, saveSettings, isLookedAt, 
   let isListening = false;
   let isHeld = false;
   let isNew = false;
-  let isRefused = false;
+  let refusal: ReturnType<typeof neededFor> = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   /** Every change of the key wakes it up, so this follows each one. */
@@ -69,7 +69,7 @@ export function createTrigger({ api, isMac, settings, saveSettings, isLookedAt, 
 
   function choose(accelerator: string) {
     isListening = false;
-    isRefused = false;
+    refusal = null;
     saveSettings({ globalShortcut: accelerator });
     capture();
     changed();
@@ -77,7 +77,7 @@ export function createTrigger({ api, isMac, settings, saveSettings, isLookedAt, 
 
   function toggleListening() {
     isListening = !isListening;
-    isRefused = false;
+    refusal = null;
     changed();
   }
 
@@ -85,15 +85,15 @@ export function createTrigger({ api, isMac, settings, saveSettings, isLookedAt, 
     if (press.key === 'Escape') return toggleListening();
     const accelerator = accelOf(press, isMac);
     if (!accelerator) return;
-    if (!isReservedAccel(accelerator, isMac)) return choose(accelerator);
-    isRefused = true;
+    refusal = neededFor(accelerator, isMac);
+    if (!refusal) return choose(accelerator);
     changed();
   }
 
   api.onHotkeyCaptured((button) => {
     if (!isOn) return;
     isListening = false;
-    isRefused = false;
+    refusal = null;
     const wasOther = button !== before;
     hold(true);
     isNew = wasOther;
@@ -109,8 +109,8 @@ export function createTrigger({ api, isMac, settings, saveSettings, isLookedAt, 
     isHeld: () => isHeld,
     /** A side button has just become the key. */
     isNew: () => isNew,
-    /** The last chord belongs to copying and pasting. */
-    isRefused: () => isRefused,
+    /** What people need the last chord for, so that it can't be the key. */
+    refusal: () => refusal,
     choose,
     toggleListening,
 
@@ -121,6 +121,7 @@ export function createTrigger({ api, isMac, settings, saveSettings, isLookedAt, 
     leave() {
       isOn = false;
       isListening = false;
+      refusal = null;
       hold(false);
       capture();
     },
