@@ -12,11 +12,14 @@ const logger = createLogger();
 const shell = createShell({ version: VERSION, logger, program });
 
 if (!automatedRun && !shell.app.holdSingleInstance()) shell.app.exit(0);
-// The window host takes as long to come up as the program takes to load.
-else
+else {
+  // Whoever starts it from the desktop sees no terminal: why it does not come up must stand in the log.
+  logger.init(shell.app.folders.userData);
+  // The window host takes as long to come up as the program takes to load.
   Promise.all([nextTurn().then(() => import('./main')), shell.ready])
     .then(([{ start }]) => start({ program, automatedRun, logger, shell }))
     .catch((failure) => {
       logger.error(failure instanceof Error ? failure.stack : failure);
       shell.app.exit(1);
     });
+}

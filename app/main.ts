@@ -10,7 +10,7 @@ import { GOOGLE_CLIENT_ID, UPDATE_FEED_URL, UPDATE_KEY, VERSION } from './core/c
 import { createDeviceIdentity } from './core/device-identity';
 import { startHooks } from './core/hooks';
 import { createTexts } from './core/i18n';
-import type { createLogger } from './core/logger';
+import type { Logger } from './core/logger';
 import { createSettings } from './core/settings';
 import { createStore } from './core/store';
 import { createDictation } from './dictation';
@@ -45,7 +45,7 @@ export interface Launched {
   /** The folder of the built program. */
   program: string;
   automatedRun: boolean;
-  logger: ReturnType<typeof createLogger>;
+  logger: Logger;
   shell: Shell;
 }
 
@@ -59,10 +59,9 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     quitting = true;
   });
 
-  logger.init(userData);
   logger.info(`Murvo ${VERSION} (${shell.app.shellName} ${shell.app.shellVersion})`);
   // One wrong turn must not cost what somebody is saying.
-  process.on('uncaughtException', (failure) => logger.error(failure.stack));
+  process.on('uncaughtException', (failure) => logger.error(failure?.stack ?? failure));
 
   const platform = createPlatform({
     logger,
@@ -390,6 +389,11 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
   shell.app.onActivated(mainWindow.show);
   session.restore();
   background('the first check', account.checkAtStart);
+  shell.secrets.onUnlockedLate(() => {
+    session.keyringUnlocked();
+    environment.pushEnvironment();
+    background('the account', account.refreshAccount);
+  });
 
   const lastSteps = [
     shell.shortcuts.unregisterAll,

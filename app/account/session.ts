@@ -14,6 +14,13 @@ export function createSession({ logger, store }: SessionPorts) {
   let email: string | null = null;
   let persisted = true;
 
+  function restore() {
+    const stored = store.loadSession();
+    if (!stored?.token) return;
+    ({ token, email } = stored);
+    logger.info(`restored session for ${redactEmail(email)}`);
+  }
+
   return {
     token: () => token,
     email: () => email,
@@ -26,17 +33,20 @@ export function createSession({ logger, store }: SessionPorts) {
       logger.warn('no OS keyring available; the login will not persist');
     },
 
-    restore() {
-      const stored = store.loadSession();
-      if (!stored?.token) return;
-      ({ token, email } = stored);
-      logger.info(`restored session for ${redactEmail(email)}`);
+    restore,
+
+    /** Whoever has signed in meanwhile stays. */
+    keyringUnlocked() {
+      persisted = token ? store.saveSession(token, email) : true;
+      if (!token) restore();
     },
 
     signIn(newToken: string, newEmail: string | null) {
       token = newToken;
       email = newEmail;
       persisted = store.saveSession(newToken, newEmail);
+      // The next run must not bring back whoever was signed in before.
+      if (!persisted) store.clearSession();
     },
 
     /** The service renews an ageing token in its answers. A sign-out or another sign-in meanwhile holds. */

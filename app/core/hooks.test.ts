@@ -6,6 +6,7 @@ import type { SlowCall } from '../shell/contract';
 import { keepOutOfSwap, startHooks } from './hooks';
 
 afterEach(() => {
+  vi.restoreAllMocks();
   vi.useRealTimers();
   vi.unstubAllEnvs();
 });
@@ -13,6 +14,12 @@ afterEach(() => {
 function setup(token: string | null) {
   vi.useFakeTimers();
   vi.stubEnv('MURVO_KEEP_MEMORY', '0');
+  const loop = vi.spyOn(performance, 'eventLoopUtilization');
+  const beat = (active: number, idle: number) => {
+    loop.mockReturnValue({ active, idle, utilization: 0 });
+    vi.advanceTimersByTime(1000);
+  };
+  loop.mockReturnValue({ active: 5, idle: 1000, utilization: 0 });
   const lines: string[] = [];
   const done: string[] = [];
   const log = (line: unknown) => lines.push(String(line));
@@ -33,7 +40,7 @@ function setup(token: string | null) {
     },
     clearCallSound: () => done.push('sound'),
   });
-  return { lines, done, slow };
+  return { lines, done, slow, beat };
 }
 
 it.each([
@@ -47,11 +54,11 @@ it.each([
 });
 
 it('tells of moments in which everything waited', () => {
-  const { lines, slow } = setup(null);
-  vi.advanceTimersByTime(1000);
-  const clock = vi.spyOn(performance, 'now').mockReturnValueOnce(performance.now() + 250 + 1400);
-  vi.advanceTimersByTime(250);
-  clock.mockRestore();
+  const { lines, slow, beat } = setup(null);
+  // Much to do, yet everybody had their turn; then one long hold; then a short one.
+  beat(1004, 0);
+  beat(1400, 500);
+  beat(900, 700);
   slow({ kind: 'window', operation: 'dragFile', milliseconds: 4000 });
   slow({ kind: 'clipboard', operation: 'readClipboard', milliseconds: 340 });
   expect(lines).toEqual([

@@ -19,7 +19,8 @@ export interface HooksPorts {
 const WARM_CLEANER_MS = 4000;
 const CLEAR_SOUND_MS = 8000;
 const WARM_LOCAL_MS = 20_000;
-const BEAT_MS = 250;
+const BEAT_MS = 1000;
+const LATE_MS = 250;
 const HELD_MS = 1000;
 /** They wait for a person, or for a whole page. */
 const SLOW_BY_NATURE = new Set(['create', 'load', 'dragFile', 'openDialog', 'popUpMenu', 'reveal']);
@@ -43,14 +44,19 @@ export function startHooks(ports: HooksPorts): void {
   later(CLEAR_SOUND_MS, ports.clearCallSound);
 }
 
-/** By a clock that stands still while the computer sleeps. */
+/**
+ * By a clock that stands still while the computer sleeps. A late beat alone would tell only what is left of the hold
+ * when it is due, and closer beats would be most of what this process does at rest.
+ */
 function watchMainThread(logger: Pick<Logger, 'warn'>): void {
-  let last = performance.now();
+  let last = performance.eventLoopUtilization();
   setInterval(() => {
-    const now = performance.now();
-    const late = Math.round(now - last - BEAT_MS);
+    const now = performance.eventLoopUtilization();
+    const { active, idle } = performance.eventLoopUtilization(now, last);
     last = now;
-    if (late > HELD_MS) logger.warn(`main process: held for ${late} ms (the key, the pill and the windows waited)`);
+    const isLate = active + idle > BEAT_MS + LATE_MS;
+    if (!isLate || active <= HELD_MS) return;
+    logger.warn(`main process: held for ${Math.round(active)} ms (the key, the pill and the windows waited)`);
   }, BEAT_MS).unref();
 }
 

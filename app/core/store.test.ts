@@ -66,6 +66,15 @@ describe('settings', () => {
     expect(Object.keys(JSON.parse(written)).slice(46)).toEqual(['theme', 'later']);
   });
 
+  it('fall back to the default for a value of another kind, which would stop the start', () => {
+    const stored = { globalShortcut: 5, terminalClasses: {}, langPairUses: [], callsTo: 'de', verbatim: null };
+    writeFileSync(file('settings.json'), JSON.stringify(stored));
+    const { store } = storeWith();
+    const { globalShortcut, terminalClasses, langPairUses } = store.DEFAULT_SETTINGS;
+    const expected = { globalShortcut, terminalClasses, langPairUses, callsTo: 'de', verbatim: null };
+    expect(store.loadSettings()).toMatchObject(expected);
+  });
+
   it('put a torn file aside before the first save', () => {
     const torn = '{"uiLanguage":"ru","favorite';
     writeFileSync(file('settings.json'), torn);

@@ -40,9 +40,17 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
   /** The file holds choices that could not be read: the first save puts it aside. */
   let settingsUnreadable = false;
 
-  // Values are not checked: a file may hold what a newer version knows.
+  // Unknown keys stay: a file may hold what a newer version knows.
   const overDefaults = ({ activationMode: _legacy, ...stored }: Record<string, unknown>) =>
     structuredClone({ ...defaults, ...stored }) as Settings;
+
+  /** One value of another kind than its default, and the program would not start any more. */
+  const usable = (stored: Record<string, unknown>) => {
+    const known: Record<string, unknown> = { ...defaults };
+    const fits = (value: unknown, usual: unknown) =>
+      value === null || (usual ?? null) === null || kindOf(value) === kindOf(usual);
+    return Object.fromEntries(Object.entries(stored).filter(([key, value]) => fits(value, known[key])));
+  };
 
   function encryptionAvailable(): boolean {
     try {
@@ -72,7 +80,7 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
     loadSettings(): Settings {
       try {
         const stored: unknown = JSON.parse(readFileSync(settingsFile, 'utf8'));
-        if (isRecord(stored)) return overDefaults(stored);
+        if (isRecord(stored)) return overDefaults(usable(stored));
         settingsUnreadable = true;
       } catch (failure) {
         settingsUnreadable = codeOf(failure) !== 'ENOENT';
@@ -154,6 +162,8 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
     forgetClipboard: () => remove(clipboardFile),
   };
 }
+
+const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value);
 
 /** An older form of the file held bare texts, newest first: they keep their order below every dated clip. */
 function readClip(stored: unknown, index: number): Clip[] {

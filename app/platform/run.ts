@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, constants, existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { reasonOf } from '../core/errors';
 import type { RunOptions, RunResult } from './contract';
@@ -14,6 +14,8 @@ export function hasBinary(name: string): boolean {
 }
 
 function isProgram(path: string): boolean {
+  // Asked every few seconds, and most folders do not have it: an error thrown for each would be the dearest part.
+  if (!existsSync(path)) return false;
   try {
     accessSync(path, constants.X_OK);
     return statSync(path).isFile();

@@ -201,7 +201,7 @@ export interface ShellWindow {
 
   /** From creation, a reload or a navigation to "page-loaded" or "page-failed". */
   isLoading(): boolean;
-  /** The page's process has died and nobody has reloaded it. */
+  /** The page could not be loaded, or its process has died, and nobody has reloaded it. */
   isPageGone(): boolean;
   reload(): void;
   zoom(): number;
@@ -471,6 +471,8 @@ export interface Secrets {
   canEncrypt(): boolean;
   encrypt(text: string): Uint8Array;
   decrypt(bytes: Uint8Array): string;
+  /** The person has unlocked the keyring after the start had gone on without it. */
+  onUnlockedLate(listener: () => void): void;
 }
 
 export interface LoginItem {

@@ -76,6 +76,8 @@ function environment(): NodeJS.ProcessEnv {
     ...(drawing === 'software' ? { QT_XCB_GL_INTEGRATION: 'none' } : {}),
     ...(hasSessionBus() ? {} : { DBUS_SESSION_BUS_ADDRESS: 'disabled:' }),
     ...process.env,
+    // The desktop would remember the host as a program of its own, and start Murvo at every login, its window open.
+    SESSION_MANAGER: undefined,
     QT_QUICK_BACKEND: drawing,
     // A Wayland client can neither place nor raise its windows.
     ...(process.platform === 'linux' ? { QT_QPA_PLATFORM: 'xcb' } : {}),

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { createSecrets, type KeyringEntry } from './secrets';
 
 function keyring(): KeyringEntry {
@@ -31,4 +31,23 @@ it.each<[string, () => Promise<KeyringEntry>]>([
   await secrets.open();
   expect(secrets.canEncrypt()).toBe(false);
   expect(() => secrets.encrypt('token')).toThrow('no keyring');
+});
+
+it('lets the program start while the keyring waits for its password, and tells when it is unlocked', async () => {
+  vi.useFakeTimers();
+  let unlock = () => {};
+  const locked = new Promise<void>((resolve) => {
+    unlock = resolve;
+  });
+  const secrets = createSecrets(() => locked.then(keyring));
+  const unlocked = vi.fn();
+  secrets.onUnlockedLate(unlocked);
+  const opened = secrets.open();
+  await vi.advanceTimersByTimeAsync(6000);
+  await opened;
+  expect(secrets.canEncrypt()).toBe(false);
+  unlock();
+  await vi.waitFor(() => expect(unlocked).toHaveBeenCalledOnce());
+  expect(secrets.canEncrypt()).toBe(true);
+  vi.useRealTimers();
 });

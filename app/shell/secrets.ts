@@ -12,8 +12,8 @@ const FORM = 1;
 const NONCE = 12;
 const TAG = 16;
 const KEY = 32;
-/** A locked keyring asks the person for its password, and the session is needed from the start. */
-const UNLOCK_WITHIN_MS = 30_000;
+/** A locked keyring asks the person for its password, and one that hangs never answers. */
+const ANSWER_WITHIN_MS = 5000;
 
 async function findKey(entry: KeyringEntry): Promise<Buffer> {
   const known = Buffer.from((await entry.getPassword()) ?? '', 'base64');
@@ -33,6 +33,8 @@ const needKey = (key: Buffer | null): Buffer => {
 /** The keyring is asked once, before anything can be encrypted; from then on the key is at hand. */
 export function createSecrets(openEntry: () => Promise<KeyringEntry>) {
   let key: Buffer | null = null;
+  let isLate = false;
+  let unlockedLate = () => {};
 
   return {
     async open(): Promise<void> {
@@ -40,14 +42,21 @@ export function createSecrets(openEntry: () => Promise<KeyringEntry>) {
         .then(findKey)
         .then((made) => {
           key = made;
+          if (isLate) unlockedLate();
         })
         .catch(() => {});
       let timer: NodeJS.Timeout | undefined;
       const late = new Promise<void>((resolve) => {
-        timer = setTimeout(resolve, UNLOCK_WITHIN_MS);
+        timer = setTimeout(() => {
+          isLate = true;
+          resolve();
+        }, ANSWER_WITHIN_MS);
       });
       await Promise.race([found, late]);
       clearTimeout(timer);
+    },
+    onUnlockedLate(listener) {
+      unlockedLate = listener;
     },
     canEncrypt: () => key !== null,
     encrypt(text) {

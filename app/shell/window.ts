@@ -184,6 +184,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     loaded,
     failed() {
       loading = false;
+      pageGone = true;
       events.emit('page-failed', { reason: 'the page could not be loaded' });
     },
     gone: ({ status, code }) => died({ reason: REASONS[Number(status)] ?? 'crashed', code: Number(code) }),

@@ -120,6 +120,7 @@ export function createMainWindow(ports: MainWindowPorts) {
     // After the page has got its zoom.
     made.on('ready-to-show', first.loaded);
     made.on('page-loading', ports.pageLeft);
+    made.on('page-failed', ({ reason }) => logger.warn(`the window: ${reason}`));
     made.on('page-gone', ({ reason }) => {
       logger.warn(`the window's renderer died: ${reason}`);
       ports.pageDied();
