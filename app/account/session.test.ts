@@ -29,6 +29,8 @@ it.each([
   if (meanwhile) session.signIn('of this run', meanwhile);
 
   locked = false;
+  // What another run would find now: never the person whose place was taken.
+  expect(store.loadSession()?.email).toBe(meanwhile ? undefined : 'old@b.c');
   session.keyringUnlocked();
   expect([session.email(), session.securelyStored()]).toEqual([expected, true]);
   expect(store.loadSession()?.email).toBe(expected);
