@@ -24,6 +24,8 @@ export interface AnswerPorts {
   menu: MenuModel;
   facts(): ItemFacts;
   activate(): void;
+  /** The menu is about to be read by a person: the last moment to bring it up to date. */
+  opening(): void;
   /** Runs an action once the answer is out: it may take long, and the tray host waits. */
   later(action: () => void): void;
 }
@@ -76,7 +78,7 @@ const itemAnswers = ({ activate, later }: AnswerPorts) => ({
   ProvideXdgActivationToken: done,
 });
 
-function menuAnswers({ menu, later }: AnswerPorts): Record<string, Answer> {
+function menuAnswers({ menu, opening, later }: AnswerPorts): Record<string, Answer> {
   /** Whether the menu has the item. */
   function event(id: Value, kind: Value): boolean {
     const item = menu.item(numberFrom(id));
@@ -109,9 +111,13 @@ function menuAnswers({ menu, later }: AnswerPorts): Record<string, Answer> {
       const unknown = (isList(events) ? events.filter(isList) : []).filter(([id, kind]) => !event(id, kind));
       bus.reply(call, 'ai', [unknown.map(([id]) => id)]);
     },
-    // The menu is whole at every moment, so showing it never needs an update.
-    AboutToShow: (call, bus) => bus.reply(call, 'b', [false]),
+    // What `opening` changes is told by signals before the answer, so the host has nothing to ask for anew.
+    AboutToShow(call, bus) {
+      if (call.body[0] === 0) opening();
+      bus.reply(call, 'b', [false]);
+    },
     AboutToShowGroup(call, bus) {
+      if (numbersFrom(call.body[0]).includes(0)) opening();
       const missing = numbersFrom(call.body[0]).filter((id) => !menu.has(id));
       bus.reply(call, 'aiai', [[], missing]);
     },

@@ -13,6 +13,8 @@ export interface TrayItemOptions {
   log?: (line: string) => void;
   /** A click on the icon itself. */
   onActivate?: () => void;
+  /** The menu is about to be shown. */
+  onOpen?: () => void;
   /** The session bus; the environment's own when left out. */
   address?: string;
 }
@@ -49,7 +51,7 @@ export function wanted(env: NodeJS.ProcessEnv = process.env, platform: string = 
 }
 
 export function createTrayItem(options: TrayItemOptions = {}): TrayItem {
-  const { id = 'murvo', title = 'Murvo', log = () => {}, onActivate = () => {}, address } = options;
+  const { id = 'murvo', title = 'Murvo', log = () => {}, onActivate = () => {}, onOpen = () => {}, address } = options;
   const menu = menuModel();
   let icon: Pixmap[] = [];
   let toolTip = title;
@@ -63,6 +65,7 @@ export function createTrayItem(options: TrayItemOptions = {}): TrayItem {
     menu,
     facts: () => ({ id, title, toolTip, icon }),
     activate: onActivate,
+    opening: onOpen,
     later: (action) =>
       setImmediate(() => {
         try {

@@ -1,4 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { Message } from '../platform/dbus-lite-wire';
+import type { TrayItemOptions } from '../platform/tray-linux';
+import { createAnswers } from '../platform/tray-linux-answers';
 import { menuModel } from '../platform/tray-linux-menu';
 import { DEFAULT_SETTINGS, type Settings } from '../shared/settings';
 import type { MenuItem, Picture, Trays } from '../shell/contract';
@@ -88,6 +91,26 @@ describe('the menu', () => {
     menu().get('model:m1')?.click?.();
     expect(ports.setModel).toHaveBeenCalledWith('m1');
     await vi.waitFor(() => expect(ports.getModels).toHaveBeenCalledTimes(2));
+  });
+
+  it('reads as things stand when it is opened, whatever has changed them', () => {
+    let options: TrayItemOptions = {};
+    const made = setUp();
+    const createItem: TrayPorts['createItem'] = (given) => {
+      options = given;
+      return made.item;
+    };
+    let recording = false;
+    setUp({ createItem, recording: () => recording }).tray.create();
+    recording = true;
+    const answer = createAnswers({
+      menu: made.model,
+      opening: () => options.onOpen?.(),
+      ...{ facts: vi.fn(), activate: vi.fn(), later: vi.fn() },
+    });
+    const call = { iface: 'com.canonical.dbusmenu', path: '/MenuBar', member: 'AboutToShow', body: [0] };
+    answer(call as unknown as Message, { reply: vi.fn(), fail: vi.fn() });
+    expect(JSON.stringify(made.model.layout(0, -1, ['label']))).toContain(en.trayStop);
   });
 
   it('shows the latest clips at fixed places and copies them whole', () => {

@@ -127,7 +127,7 @@ export function createTray(ports: TrayPorts) {
   }
 
   function ownTray(createItem: (options: TrayItemOptions) => TrayItem): void {
-    const item = createItem({ log: logger.info, onActivate: ports.showMainWindow });
+    const item = createItem({ log: logger.info, onActivate: ports.showMainWindow, onOpen: refresh });
     let destroyed = false;
     const made: AnyTray = {
       setImage: (picture) => item.setIcon(iconImages(picture)),
