@@ -27,7 +27,7 @@ const ENTRIES = [
 export const joinAccount: Join<'acctInfo' | 'accountAct'> = (u2) => {
   const { api, engine, tr, ic } = u2;
   const place = u2.barPlace('account');
-  let isOpen = false;
+  const menu = u2.makePop({ panel: () => place.querySelector('.menu'), redraw: draw });
   let told = '';
 
   function acctInfo(): AccountSummary {
@@ -37,30 +37,17 @@ export const joinAccount: Join<'acctInfo' | 'accountAct'> = (u2) => {
     const name = account?.name.trim() || local.charAt(0).toUpperCase() + local.slice(1) || tr('Гость');
     return { name, email };
   }
+  const initial = (name: string) => [...name][0] ?? '';
 
   async function accountAct(action: AccountAction) {
     if (action !== 'out') u2.show(action);
     else if (await u2.confirm(tr('Выйти из аккаунта?'), tr('Выйти'))) await ask(() => api.logout());
   }
 
-  function toggle({ currentTarget }: Event) {
-    if (isOpen) return void u2.closePops();
-    u2.openPop({
-      opener: currentTarget instanceof HTMLElement ? currentTarget : null,
-      panel: () => place.querySelector('.menu'),
-      close() {
-        isOpen = false;
-        draw();
-      },
-    });
-    isOpen = true;
-    draw();
-  }
-
-  const menu = ({ name, email }: AccountSummary) => html`
+  const menuView = ({ name, email }: AccountSummary) => html`
     <div class="menu pop is-right">
       <div class="who">
-        <span class="ava is-round is-lg" aria-hidden="true">${name.charAt(0)}</span>
+        <span class="ava is-round is-lg" aria-hidden="true">${initial(name)}</span>
         <span class="grow"><b class="cut">${name}</b><span class="ss cut">${email}</span></span>
       </div>
       <hr />
@@ -77,10 +64,10 @@ export const joinAccount: Join<'acctInfo' | 'accountAct'> = (u2) => {
     const account = acctInfo();
     render(
       html`
-        <button id="u2-acct" class="acct" aria-expanded=${isOpen} @click=${toggle}>
-          <span class="ava is-round" aria-hidden="true">${account.name.charAt(0)}</span><span class="cut">${account.name}</span>${ic('down', 'sm')}
+        <button id="u2-acct" class="acct" aria-expanded=${menu.isOpen()} @click=${menu.toggle}>
+          <span class="ava is-round" aria-hidden="true">${initial(account.name)}</span><span class="cut">${account.name}</span>${ic('down', 'sm')}
         </button>
-        ${isOpen ? menu(account) : nothing}`,
+        ${menu.isOpen() ? menuView(account) : nothing}`,
       place,
     );
     const now = JSON.stringify([account, u2.lang()]);

@@ -29,7 +29,7 @@ export const joinBell: Join<'setSupportUnread' | 'refreshDaily'> = (u2) => {
   const { api, tr, ic } = u2;
   const place = u2.barPlace('bell');
   const read = new Set<string>();
-  let isOpen = false;
+  const panel = u2.makePop({ panel: () => place.querySelector('.menu'), redraw: draw });
   let questionsLeft = 0;
   let answers = 0;
 
@@ -75,20 +75,6 @@ export const joinBell: Join<'setSupportUnread' | 'refreshDaily'> = (u2) => {
     draw();
   }
 
-  function toggle({ currentTarget }: Event) {
-    if (isOpen) return void u2.closePops();
-    u2.openPop({
-      opener: currentTarget instanceof HTMLElement ? currentTarget : null,
-      panel: () => place.querySelector('.menu'),
-      close() {
-        isOpen = false;
-        draw();
-      },
-    });
-    isOpen = true;
-    draw();
-  }
-
   function follow(item: Item) {
     read.add(item.id);
     u2.closePops();
@@ -112,7 +98,7 @@ export const joinBell: Join<'setSupportUnread' | 'refreshDaily'> = (u2) => {
       <span class="tag">${item.time ?? nothing}${read.has(item.id) ? nothing : html`<i class="dot"></i>`}</span>
     </button>`;
 
-  const panel = (all: Item[], unread: number) => html`
+  const panelView = (all: Item[], unread: number) => html`
     <div class="menu pop is-news">
       <header>
         <b>${tr('Уведомления')}</b>${unread ? html`<span class="count">${unread}</span>` : nothing}
@@ -128,11 +114,11 @@ export const joinBell: Join<'setSupportUnread' | 'refreshDaily'> = (u2) => {
     const name = tr('Уведомления');
     render(
       html`
-        <button id="u2-bell" class="round bell" data-tip=${isOpen ? nothing : name} aria-expanded=${isOpen}
-          aria-label=${unread ? `${name}: ${unread}` : name} @click=${toggle}>
+        <button id="u2-bell" class="round bell" data-tip=${panel.isOpen() ? nothing : name} aria-expanded=${panel.isOpen()}
+          aria-label=${unread ? `${name}: ${unread}` : name} @click=${panel.toggle}>
           ${ic('bell')}${unread ? html`<i class="dot"></i>` : nothing}
         </button>
-        ${isOpen ? panel(all, unread) : nothing}`,
+        ${panel.isOpen() ? panelView(all, unread) : nothing}`,
       place,
     );
   }

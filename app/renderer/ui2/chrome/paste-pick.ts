@@ -128,7 +128,6 @@ export const joinPastePick: Join<'pastePick'> = (u2) => {
     if (index === selected) return;
     selected = index;
     draw();
-    host.querySelector('.is-active')?.scrollIntoView({ block: 'nearest' });
   }
 
   function settle(target: PasteTarget, answer: InsertIntoReply | null) {
@@ -165,7 +164,8 @@ export const joinPastePick: Join<'pastePick'> = (u2) => {
     if (!answer?.ok) return insertPlainly();
     rows = answer.windows ?? [];
     u2.openPop({
-      opener: by instanceof HTMLElement ? by : null,
+      // The focus goes back to it; a whole card takes none.
+      opener: by.querySelector('button') ?? (by instanceof HTMLElement ? by : null),
       panel: () => host.firstElementChild,
       close() {
         opening++;
@@ -183,9 +183,9 @@ export const joinPastePick: Join<'pastePick'> = (u2) => {
     Enter: () => void pick(selected),
   };
   function step(by: 1 | -1) {
-    if (stage?.name === 'list') return select((selected + by + rows.length) % rows.length);
     selected = (selected + by + rows.length) % rows.length;
     show({ name: 'list' });
+    host.querySelector('.is-active')?.scrollIntoView({ block: 'nearest' });
   }
 
   // Before every other key of the window, and only while it is open.

@@ -9,8 +9,17 @@ export interface Pop {
   close(): void;
 }
 
+/** A button with a menu or a panel of its own. */
+export interface PopButton {
+  isOpen(): boolean;
+  /** For a press of the button. Tells whether the pop-up is open now. */
+  toggle(event: Event): boolean;
+}
+
 declare module '../core' {
   interface U2 {
+    /** `redraw` runs after each change. */
+    makePop(options: Pick<Pop, 'panel'> & { redraw(): void }): PopButton;
     /** Tells that a pop-up is open now, after closing the one that was. */
     openPop(pop: Pop): void;
     /** Tells whether there was one to close. */
@@ -18,8 +27,8 @@ declare module '../core' {
   }
 }
 
-/** One pop-up at a time. A press elsewhere, Escape and a switch of screens close it. */
-export const joinPops: Join<'openPop' | 'closePops'> = ({ on }) => {
+/** One pop-up at a time. A press elsewhere, the focus going elsewhere, Escape and a switch of screens close it. */
+export const joinPops: Join<'makePop' | 'openPop' | 'closePops'> = ({ on }) => {
   let open: Pop | null = null;
 
   function closePops(): boolean {
@@ -32,15 +41,39 @@ export const joinPops: Join<'openPop' | 'closePops'> = ({ on }) => {
     return true;
   }
 
+  function openPop(pop: Pop) {
+    closePops();
+    open = pop;
+  }
+
   const isInside = (target: EventTarget | null) =>
     target instanceof Node && (open?.opener?.contains(target) || open?.panel()?.contains(target));
-  document.addEventListener('pointerdown', ({ target }) => void (isInside(target) || closePops()), true);
+  const leave = ({ target }: Event) => void (isInside(target) || closePops());
+  document.addEventListener('pointerdown', leave, true);
+  document.addEventListener('focusin', leave);
   on('screen', closePops);
+
   return {
-    openPop(pop) {
-      closePops();
-      open = pop;
+    makePop({ panel, redraw }) {
+      let isOpen = false;
+      const set = (next: boolean) => {
+        isOpen = next;
+        redraw();
+      };
+      return {
+        isOpen: () => isOpen,
+        toggle({ currentTarget }) {
+          const opener = currentTarget instanceof HTMLElement ? currentTarget : null;
+          if (isOpen) closePops();
+          else {
+            openPop({ opener, panel, close: () => set(false) });
+            set(true);
+          }
+          return isOpen;
+        },
+      };
     },
+    openPop,
     closePops,
   };
 };

@@ -60,7 +60,7 @@ export const joinSheets: Join<'makeSheet'> = (u2) => {
     const head = (title: string) => html`
       <header class="sheet-head">
         <div class="grow">
-          ${options.label ? html`<p class="cap">${options.label()}</p>` : nothing}
+          ${options.label ? html`<p class="cap">— ${options.label()}</p>` : nothing}
           <h2 id="${options.id}-title">${title}</h2>
         </div>
         ${mayClose() ? html`<button class="round" aria-label=${tr('Закрыть')} title=${tr('Закрыть')} @click=${askClose}>${ic('x')}</button>` : nothing}

@@ -62,7 +62,7 @@ export const joinUpdate: Join<'updateState' | 'openUpdate'> = (u2) => {
 
   const sheet = u2.makeSheet({
     id: 'u2-update',
-    label: () => `— ${tr('Обновление')}`,
+    label: () => tr('Обновление'),
     title: () => (updateState.busy ? tr('Перезапуск') : `Murvo ${updateState.ver}`),
     view: () => (updateState.busy ? restarting() : offer()),
     mayClose: () => !updateState.busy,
@@ -118,6 +118,7 @@ export const joinUpdate: Join<'updateState' | 'openUpdate'> = (u2) => {
     );
   }
   u2.on('update', drawBanner);
+  u2.on('update', sheet.redraw);
   u2.on('lang', drawBanner);
 
   api.onUpdateAvailable((update) => {

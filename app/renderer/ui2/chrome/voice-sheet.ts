@@ -29,7 +29,7 @@ export const joinVoiceSheet: Join<'openVoice' | 'setVoiceCard'> = ({ tr, toast, 
 
   const sheet = makeSheet({
     id: 'u2-voice',
-    label: () => `— ${tr('Голосовое')}`,
+    label: () => tr('Голосовое'),
     title: () => tr('Голосовое вашим голосом'),
     view: () => html`<div class="sheet-body">${host}</div>`,
     whenClosed: () => maker?.close(host),

@@ -1,4 +1,4 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { createBus } from '../bus';
 import type { U2 } from '../core';
 import { joinJournal } from './journal';
@@ -19,4 +19,11 @@ it('reads the dictations when the service is back, if there were none to read be
   bus.emit('offline', false);
   await read;
   expect(journal.history()).toEqual([entry]);
+
+  // What was dictated since is newer than a list that is only told again.
+  const readAt = journal.historyAt();
+  vi.useFakeTimers({ now: readAt + 5000 });
+  bus.emit('offline', false);
+  expect(journal.historyAt()).toBe(readAt);
+  vi.useRealTimers();
 });

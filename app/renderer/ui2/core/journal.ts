@@ -7,16 +7,20 @@ declare module '../core' {
     /** The newest dictations, the last one first; empty until they were read. */
     history(): readonly HistoryEntry[];
     setHistory(items: readonly HistoryEntry[]): void;
+    /** When they were read; 0 for never. */
+    historyAt(): number;
     /** Reads them unless they are there. */
     loadHistory(): Promise<void>;
   }
 }
 
-export const joinJournal: Join<'history' | 'setHistory' | 'loadHistory'> = ({ api, emit, on }) => {
+export const joinJournal: Join<'history' | 'setHistory' | 'historyAt' | 'loadHistory'> = ({ api, emit, on }) => {
   let items: readonly HistoryEntry[] = [];
+  let readAt = 0;
 
   function setHistory(next: readonly HistoryEntry[]) {
     items = next;
+    readAt = Date.now();
     emit('history');
   }
 
@@ -30,5 +34,5 @@ export const joinJournal: Join<'history' | 'setHistory' | 'loadHistory'> = ({ ap
   on('active', loadHistory);
   // A start without the service finds nothing.
   on('offline', (yes) => void (yes || loadHistory()));
-  return { history: () => items, setHistory, loadHistory };
+  return { history: () => items, historyAt: () => readAt, setHistory, loadHistory };
 };

@@ -14,6 +14,7 @@ it.each([
   ['Привет', 'Hello', 'RU', 'EN', true, ['Перевёл %1 → %2 RU EN']],
   ['Привет', 'Hello', 'AUTO', 'EN', true, ['Перевёл на %1 EN']],
   ['Привет', 'Привет', 'AUTO', 'AUTO', false, ['Текст чистый — правок почти нет']],
+  ['um I would like, um, tea', 'I would like tea.', 'EN', 'EN', false, ['Убрал слов-паразитов: %1 2']],
   // Words that only hold a filler are none.
   ['Значительно нужнее umbrella', 'Значительно нужнее umbrella', 'RU', 'RU', true, ['Текст чистый — правок почти нет']],
 ])('tells what the writer did: %s', (raw, styled, from, to, isTranslated, told) => {

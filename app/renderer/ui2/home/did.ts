@@ -12,6 +12,16 @@ const DEEDS_SHOWN = 3;
 const LEAST_SECONDS = 3;
 const SECONDS_A_WORD = 1.1;
 
+/** Those that were said and are not written any more. */
+function fillersRemoved(raw: string, styled: string): number {
+  const written = (styled.match(FILLERS) ?? []).map((word) => word.toLowerCase());
+  return (raw.match(FILLERS) ?? []).filter((word) => {
+    const at = written.indexOf(word.toLowerCase());
+    if (at >= 0) written.splice(at, 1);
+    return at < 0;
+  }).length;
+}
+
 function translation(from: string, to: string, isChosen: boolean): Deed[] {
   if (!to || to === from) return [];
   if (from && from !== 'AUTO') return [{ icon: 'globe', phrase: 'Перевёл %1 → %2', values: [from, to] }];
@@ -21,7 +31,7 @@ function translation(from: string, to: string, isChosen: boolean): Deed[] {
 /** What the writer changed, the most telling first. */
 export function deedsOf(record: Pick<ResultRecord, 'raw' | 'styled' | 'from' | 'to'>, isTranslated: boolean): Deed[] {
   const { raw, styled } = record;
-  const fillers = raw.match(FILLERS)?.length ?? 0;
+  const fillers = fillersRemoved(raw, styled);
   const deeds: Deed[] = [];
   if (fillers > 0) deeds.push({ icon: 'bolt', phrase: 'Убрал слов-паразитов: %1', values: [fillers] });
   if (/\d/.test(styled) && !/\d/.test(raw)) deeds.push({ icon: 'pen', phrase: 'Числа — цифрами', values: [] });

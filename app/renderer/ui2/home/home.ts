@@ -25,6 +25,10 @@ declare module '../core' {
 
 const MODES: Record<HomeState, StageMode> = { idle: 'idle', listening: 'live', processing: 'work', result: 'res' };
 
+/** Where the keyboard goes on when the control that had the focus is out of sight. */
+const NEXT: Partial<Record<StageMode, string>> = { idle: '.orb', live: '.act.is-main', res: '#u2-res-copy' };
+const LEFT = ['.orb', '.act', '.rbar button'].map((control) => `${control}:focus-visible`).join();
+
 /** For those who hear the window instead of seeing it. */
 const TOLD: Record<StageMode, string> = { idle: '', live: 'СЛУШАЮ', work: 'Murvo пишет', res: 'НАПИСАНО' };
 
@@ -36,6 +40,7 @@ export const joinHome: Join<'syncVoiceRing'> = (u2: U2) => {
   render(home, u2.section('home'));
   const mode = () => MODES[engine.home.homeState()];
   let shown: StageMode = 'idle';
+  let isWalked = false;
 
   const views = createViews(u2);
   const notice = createNoticeLine(redraw);
@@ -108,10 +113,11 @@ export const joinHome: Join<'syncVoiceRing'> = (u2: U2) => {
     if (shown === 'res' && state !== 'result') card.keepTyped();
     shown = MODES[state];
     enter[state]?.();
-    const isWalked = home.querySelector('.orb:focus-visible') !== null;
+    // While a text is written there is nothing to press, and nothing has the focus.
+    isWalked = home.querySelector(LEFT) !== null || (isWalked && document.activeElement === document.body);
     redraw();
-    // The wave's own button is out of sight now.
-    if (state === 'listening' && isWalked) home.querySelector<HTMLElement>('.act.is-main')?.focus();
+    const next = isWalked && NEXT[shown];
+    if (next) home.querySelector<HTMLElement>(next)?.focus({ preventScroll: true });
     stage.kick();
   });
   // The first drawing of a result comes just before its state.

@@ -9,6 +9,7 @@ export interface KeysPorts {
 
 const FIELDS = 'input, textarea, select, [contenteditable]:not([contenteditable=false])';
 const CONTROLS = 'button, a, summary, [role=button]';
+const MENU = '[role=menu]';
 const isIn = (target: EventTarget | null, selector: string) =>
   target instanceof Element && target.closest(selector) !== null;
 
@@ -31,7 +32,7 @@ export function wireKeys(u2: U2, ports: KeysPorts): void {
   function space(event: KeyboardEvent) {
     const state = engine.home.homeState();
     if (event.repeat || !['idle', 'listening'].includes(state)) return;
-    if (walked && isIn(event.target, CONTROLS)) return;
+    if (isIn(event.target, walked ? CONTROLS : MENU)) return;
     event.preventDefault();
     ask(() => api.requestToggle());
   }
@@ -45,7 +46,8 @@ export function wireKeys(u2: U2, ports: KeysPorts): void {
     if (event.ctrlKey || event.altKey || event.metaKey) return;
     if (event.key === ' ') return space(event);
     const by = event.key === 'ArrowRight' ? 1 : event.key === 'ArrowLeft' ? -1 : 0;
-    if (!by || engine.home.homeState() !== 'idle') return;
+    // The composer stands in the place of the row of choices.
+    if (!by || engine.home.homeState() !== 'idle' || ports.typing()) return;
     event.preventDefault();
     ports.stepStrip(by);
   });

@@ -137,7 +137,8 @@ export const joinLanguageSheet: Join<'langOrder' | 'openLangs'> = (u2: U2) => {
     const input = field(side);
     if (!input) return;
     if (event.key === 'Enter' && !event.isComposing) {
-      const first = rows(side)[0];
+      // The field has the focus from the start: without a search, Enter chooses nothing.
+      const first = queries[side].trim() ? rows(side)[0] : undefined;
       if (first) pick(side, first[0]);
       input.select();
     } else if (event.key === 'Escape' && input.value) {

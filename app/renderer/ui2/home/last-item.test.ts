@@ -20,7 +20,7 @@ const record: ResultRecord = {
   from: 'AUTO',
   to: 'AUTO',
 };
-const nothing: LastSources = { entry: undefined, entryAt: 0, record: null, text: '', textAt: 0 };
+const nothing: LastSources = { entry: undefined, entryAt: 0, record: null, recordAt: 0, text: '', textAt: 0 };
 
 it.each<[string, Partial<LastSources>, string | undefined]>([
   ['nothing at all', {}, undefined],

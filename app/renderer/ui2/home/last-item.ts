@@ -18,6 +18,7 @@ export interface LastSources {
   entry: HistoryEntry | undefined;
   entryAt: number;
   record: ResultRecord | null;
+  recordAt: number;
   /** The engine's last text; also one that was sent after an outage. */
   text: string;
   textAt: number;
@@ -42,7 +43,7 @@ export function pairOf({
 }
 
 /** The newest dictation with its newest text. The journal's list is read seldom, and edited by hand. */
-export function lastItem({ entry, entryAt, record, text, textAt }: LastSources): LastItem | null {
+export function lastItem({ entry, entryAt, record, recordAt, text, textAt }: LastSources): LastItem | null {
   const listed = entry && {
     id: entry.id,
     text: entry.final_text || entry.raw_text || '',
@@ -53,7 +54,7 @@ export function lastItem({ entry, entryAt, record, text, textAt }: LastSources):
   if (!text) return null;
   if (record?.styled !== text) return listed?.text === text ? listed : { id: '', text, from: '', to: '', when: '' };
   if (listed && record.id && hid(record.id) === hid(listed.id)) return { ...listed, text };
-  return { id: record.id, text, ...pairOf(record), when: new Date(textAt).toISOString() };
+  return { id: record.id, text, ...pairOf(record), when: new Date(recordAt).toISOString() };
 }
 
 /** "09:05", or with its day when that is not today. */

@@ -12,26 +12,26 @@ export interface LastPorts {
 /** The last dictation within reach, above all when it went into another program. */
 export function createLast(u2: U2, { home, redraw }: LastPorts) {
   const { engine, ic, tr } = u2;
-  let isOpen = false;
   let flashing: 'card' | 'pop' | null = null;
   let flashTimer: ReturnType<typeof setTimeout> | undefined;
-  let entryAt = 0;
   let textAt = 0;
+  /** An edit or another tone leaves a dictation as old as it is. */
+  let made = { number: 0, at: 0 };
 
-  u2.on('history', () => {
-    entryAt = Date.now();
-    redraw();
-  });
+  u2.on('history', redraw);
   engine.home.onLastResult(() => {
     textAt = Date.now();
+    const { number = 0 } = engine.home.resultData() ?? {};
+    if (number !== made.number) made = { number, at: textAt };
     redraw();
   });
 
   const item = () =>
     lastItem({
       entry: u2.history()[0],
-      entryAt,
+      entryAt: u2.historyAt(),
       record: engine.home.resultData(),
+      recordAt: made.at,
       text: engine.home.lastResult(),
       textAt,
     });
@@ -49,19 +49,12 @@ export function createLast(u2: U2, { home, redraw }: LastPorts) {
   }
 
   const card = () => home.querySelector<HTMLElement>('.last');
-  const pop = () => home.querySelector<HTMLElement>('.last-pop');
+  const panel = () => home.querySelector<HTMLElement>('.last-pop');
+  const pop = u2.makePop({ panel, redraw });
 
-  function close() {
-    isOpen = false;
-    redraw();
-  }
-
-  function press(text: string) {
-    if (isOpen) return u2.closePops();
-    u2.openPop({ opener: card()?.querySelector<HTMLElement>('.last-open') ?? null, panel: pop, close });
-    isOpen = true;
-    redraw();
-    pop()?.querySelector<HTMLElement>('.is-main')?.focus({ preventScroll: true });
+  function press(event: Event, text: string) {
+    if (!pop.toggle(event)) return;
+    panel()?.querySelector<HTMLElement>('.is-main')?.focus({ preventScroll: true });
     copy(text, 'pop');
   }
 
@@ -82,7 +75,7 @@ export function createLast(u2: U2, { home, redraw }: LastPorts) {
 
   function popView() {
     const last = item();
-    if (!isOpen || !last) return nothing;
+    if (!pop.isOpen() || !last) return nothing;
     const { id, text, from, to, when } = last;
     const copied = flashing === 'pop';
     return html`
@@ -107,8 +100,9 @@ export function createLast(u2: U2, { home, redraw }: LastPorts) {
     if (!last?.text) return html`<div class="last is-empty"><p>${tr('Пока пусто')}</p></div>`;
     const { id, text } = last;
     return html`
-      <div class="last ${isOpen ? 'is-open' : ''}">
-        <button class="last-open" title=${tr('Открыть — текст сразу скопируется')} aria-expanded=${isOpen} @click=${() => press(text)}>
+      <div class="last ${pop.isOpen() ? 'is-open' : ''}">
+        <button class="last-open" title=${tr('Открыть — текст сразу скопируется')} aria-expanded=${pop.isOpen()}
+          @click=${(event: Event) => press(event, text)}>
           ${avatar(id)}<span class="text" dir="auto">${text}</span>
         </button>
         <button class="round is-sm" title=${tr('Копировать')} aria-label=${tr('Копировать')} @click=${() => copyFromCard(text)}>

@@ -124,6 +124,7 @@ export function createPickers(u2: U2, { home, redraw, rewrite, isResult, openWor
   function place() {
     const picker = element();
     if (!open || !picker) return;
+    const { scrollTop } = picker;
     picker.style.maxHeight = '';
     const area = home.getBoundingClientRect();
     const { left, right } = open.anchor.getBoundingClientRect();
@@ -136,6 +137,7 @@ export function createPickers(u2: U2, { home, redraw, rewrite, isResult, openWor
     picker.style.left = `${spot.left}px`;
     picker.style.top = `${spot.top}px`;
     picker.style.maxHeight = spot.maxHeight ? `${spot.maxHeight}px` : '';
+    picker.scrollTop = scrollTop;
   }
 
   function toggle(key: PickerKey, anchor: HTMLElement) {

@@ -36,6 +36,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
   let rewriting = { by: '', number: 0 };
   let rewritten: { by: string; ms: number } | null = null;
   const done = new Set<Act>();
+  const underWay = new Set<Act>();
 
   const record = () => engine.home.resultData();
   const rewriter = () => (rewriting.number === record()?.number ? rewriting.by : '');
@@ -107,9 +108,12 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
 
   async function act(what: Act, doIt: (text: string) => Promise<boolean>, complaint: string) {
     const text = currentText();
-    if (!text) return;
+    if (!text || underWay.has(what)) return;
     const number = record()?.number;
-    if (!(await doIt(text))) return u2.toast(tr(complaint), null, 'err');
+    underWay.add(what);
+    const hasWorked = await doIt(text);
+    underWay.delete(what);
+    if (!hasWorked) return u2.toast(tr(complaint), null, 'err');
     if (record()?.number === number) done.add(what);
     redraw();
   }

@@ -32,7 +32,7 @@ export function createViews(u2: U2) {
 
     wave: () => html`
       <p class="word" aria-hidden="true">MURVO</p>
-      <button class="orb" title=${tr('Нажмите и говорите — или Пробел')} aria-label=${tr('Нажмите и говорите — или Пробел')}
+      <button class="orb" tabindex=${u2.engine.home.homeState() === 'idle' ? 0 : -1} title=${tr('Нажмите и говорите — или Пробел')} aria-label=${tr('Нажмите и говорите — или Пробел')}
         @mousedown=${(event: Event) => event.preventDefault()} @click=${() => ask(() => api.requestToggle())}>
         <svg aria-hidden="true"><use href="#ribbon" /></svg>
       </button>
