@@ -1,6 +1,9 @@
 import { toldEar } from '../service/told-ear';
+import { copied, copy } from './clipboard';
 import { dictate } from './dictate';
-import { onStage } from './stage';
+import type { Murvo } from './murvo';
+import { memoryOf } from './processes';
+import { onStage, type Stage } from './stage';
 import { until } from './until';
 
 const COUNT = Number(process.argv[2]) || 200;
@@ -12,42 +15,54 @@ const MOST_GROWTH = 1.1;
 let number = 0;
 const textOf = (one: number) => `Number ${one}.`;
 
-function report(text: string): boolean {
-  const times = Array.from({ length: COUNT }, (_, index) => text.split(textOf(index + 1)).length - 1);
-  const numbers = (isIt: (found: number) => boolean) => times.flatMap((found, index) => (isIt(found) ? index + 1 : []));
-  const [lost, doubled] = [numbers((found) => found === 0), numbers((found) => found > 1)];
-  console.log(`${COUNT} dictations, ${COUNT - lost.length} of their texts in the editor`);
-  if (lost.length > 0) console.log(`lost: ${lost.join(', ')}`);
-  if (doubled.length > 0) console.log(`more than once: ${doubled.join(', ')}`);
-  return lost.length + doubled.length === 0;
+async function memoryNow({ main, pill, processes }: Murvo): Promise<number> {
+  await Promise.all([main.collectGarbage(), pill.collectGarbage()]);
+  // The share of files depends on who else has them open.
+  return memoryOf(processes(), { files: false });
 }
 
-await onStage(
-  async ({ desktop, murvo }) => {
-    const editor = await desktop.openEditor();
-    await editor.focus();
-    const before = murvo.log().length;
-    let warm = 0;
-    while (number < COUNT) {
-      number += 1;
-      await dictate(desktop, murvo);
-      // One that does not come is counted at the end.
-      await until('the text', async () => (await editor.text()).includes(textOf(number))).catch(() => {});
-      if (number % WARM > 0 && number < COUNT) continue;
-      const memory = murvo.memory();
-      warm ||= memory;
-      console.log(`after ${number}: ${memory.toFixed(0)} MB`);
-    }
-    const isWhole = report(await editor.text());
-    const isFlat = murvo.memory() < warm * MOST_GROWTH;
-    if (!isFlat) console.log('The memory has grown.');
-    const complaints =
-      murvo
-        .log()
-        .slice(before)
-        .match(/^.*\[(WARN|ERROR)\].*$/gm) ?? [];
-    console.log([`${complaints.length} complaints in the log`, ...complaints].join('\n'));
-    if (!isWhole || !isFlat) process.exitCode = 1;
-  },
-  { ear: toldEar(() => `number ${number}`) },
-);
+const helpers = (murvo: Murvo) => murvo.processes().filter(({ name }) => name.startsWith('murvo-'));
+
+async function endure({ desktop, murvo }: Stage): Promise<void> {
+  const faults: string[] = [];
+  const editor = await desktop.openEditor();
+  await copy(desktop.session, 'mine');
+  await editor.focus();
+  const logged = murvo.log().length;
+  const memory: number[] = [];
+  let warm: ReturnType<typeof helpers> = [];
+  while (number < COUNT) {
+    number += 1;
+    await dictate(desktop, murvo);
+    // One that does not come is counted at the end.
+    await until('the text', async () => (await editor.text()).includes(textOf(number))).catch(() => {});
+    if (number === WARM) warm = helpers(murvo);
+    if (number % WARM > 0 && number < COUNT) continue;
+    memory.push(await memoryNow(murvo));
+    console.log(`after ${number}: ${memory.at(-1)?.toFixed(0)} MB`);
+  }
+  if ((memory.at(-1) ?? 0) > (memory[0] ?? 0) * MOST_GROWTH) faults.push('the memory has grown');
+
+  await until('the person’s own copy', async () => (await copied(desktop.session)) === 'mine').catch(() => {
+    faults.push('the person’s own copy is gone from the clipboard');
+  });
+  const alive = new Set(helpers(murvo).map(({ id }) => id));
+  for (const { id, name } of warm) if (!alive.has(id)) faults.push(`${name} has ended on the way`);
+  const text = await editor.text();
+  for (let one = 1; one <= COUNT; one++) {
+    const times = text.split(textOf(one)).length - 1;
+    if (times !== 1) faults.push(`text ${one} came ${times} times`);
+  }
+  const complaints = murvo
+    .log()
+    .slice(logged)
+    .split('\n')
+    .filter((line) => /\[(WARN|ERROR)\]/.test(line));
+  // This desktop has no tray.
+  faults.push(...complaints.filter((line) => !line.includes('tray')));
+  console.log(`${COUNT} dictations, ${faults.length} faults`);
+  for (const fault of faults) console.log(`- ${fault}`);
+  if (faults.length > 0) process.exitCode = 1;
+}
+
+await onStage(endure, { ear: toldEar(() => `number ${number}`) });

@@ -90,6 +90,7 @@ export function createMurvo(
       until: (expression, patience) => current().until(expression, patience),
       click: (selector) => current().click(selector),
       fill: (selector, text) => current().fill(selector, text),
+      collectGarbage: () => current().collectGarbage(),
     };
   };
   const main = page('main');

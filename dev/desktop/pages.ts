@@ -14,6 +14,7 @@ export interface Page {
   click(selector: string): Promise<void>;
   /** Presses into the field and types, after what it held. */
   fill(selector: string, text: string): Promise<void>;
+  collectGarbage(): Promise<void>;
 }
 
 interface Target {
@@ -34,7 +35,9 @@ interface Reply {
   result?: { result?: { value?: unknown }; exceptionDetails?: { text: string; exception?: { description?: string } } };
 }
 
-async function connect(port: number, name: PageName): Promise<(expression: string) => Promise<unknown>> {
+type Ask = (method: string, params?: object) => Promise<unknown>;
+
+async function connect(port: number, name: PageName): Promise<Ask> {
   const answer = await fetch(`http://127.0.0.1:${port}/json/list`);
   const targets: unknown = await answer.json();
   const target = isTargets(targets) && targets.find(({ type, url }) => type === 'page' && belongsTo(name, url));
@@ -62,12 +65,11 @@ async function connect(port: number, name: PageName): Promise<(expression: strin
     else asked.resolve(reply.result?.result?.value);
   };
 
-  return (expression) => {
+  return (method, params = {}) => {
     if (socket.readyState !== WebSocket.OPEN) return Promise.reject(new Error(`the ${name} page is gone`));
     const id = ++count;
     const answered = new Promise((resolve, reject) => waiting.set(id, { resolve, reject }));
-    const params = { expression, awaitPromise: true, returnByValue: true, userGesture: true };
-    socket.send(JSON.stringify({ id, method: 'Runtime.evaluate', params }));
+    socket.send(JSON.stringify({ id, method, params }));
     return answered;
   };
 }
@@ -75,15 +77,17 @@ async function connect(port: number, name: PageName): Promise<(expression: strin
 export function openPage(name: PageName, port: number, input: Input): Page {
   let connection: ReturnType<typeof connect> | undefined;
 
-  async function evaluate(expression: string): Promise<unknown> {
+  const ask: Ask = async (method, params) => {
     connection ??= connect(port, name);
     try {
-      return await (await connection)(expression);
+      return await (await connection)(method, params);
     } catch (failure) {
       connection = undefined;
       throw failure;
     }
-  }
+  };
+  const evaluate = (expression: string) =>
+    ask('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
 
   const untilTrue = (expression: string, patience?: Patience) =>
     until(`this in the ${name} page: ${expression}`, () => evaluate(expression), patience);
@@ -116,6 +120,9 @@ export function openPage(name: PageName, port: number, input: Input): Page {
       await click(selector);
       await untilTrue(`document.activeElement === document.querySelector(${JSON.stringify(selector)})`);
       await input.type(text);
+    },
+    async collectGarbage() {
+      await ask('HeapProfiler.collectGarbage');
     },
   };
 }

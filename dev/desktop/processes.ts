@@ -46,11 +46,14 @@ export function processesWith(mark: string): ProcessRecord[] {
   return [...found.values()];
 }
 
-/** Megabytes, shared memory counted by share. */
-export function memoryOf(processes: readonly ProcessRecord[]): number {
-  const kilobytes = processes.map(({ id }) => {
-    const share = readFileSync(`/proc/${id}/smaps_rollup`, 'utf8').match(/^Pss:\s+(\d+)/m);
-    return Number(share?.[1] ?? 0);
+const kilobytes = (text: string, field: string) =>
+  Number(text.match(new RegExp(`^${field}:\\s+(\\d+)`, 'm'))?.[1] ?? 0);
+
+/** Megabytes, shared memory counted by share. `files`: with those of programs and libraries that lie in memory. */
+export function memoryOf(processes: readonly ProcessRecord[], { files = true } = {}): number {
+  const sizes = processes.map(({ id }) => {
+    const share = readFileSync(`/proc/${id}/smaps_rollup`, 'utf8');
+    return kilobytes(share, 'Pss') - (files ? 0 : kilobytes(share, 'Pss_File'));
   });
-  return kilobytes.reduce((sum, value) => sum + value, 0) / 1024;
+  return sizes.reduce((sum, size) => sum + size, 0) / 1024;
 }

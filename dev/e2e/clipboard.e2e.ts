@@ -1,22 +1,10 @@
-import { type ChildProcess, fork } from 'node:child_process';
+import { fork } from 'node:child_process';
 import path from 'node:path';
 import { expect, vi } from 'vitest';
 import { createClipboardReader } from '../../app/insertion/clip-host';
-import type { Desktop } from '../desktop/desktop';
+import { copy } from '../desktop/clipboard';
 import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
-
-let copies = 0;
-
-/** Another program copies a text, and serves it as long as it lives. */
-async function copy({ session }: Desktop, text: string): Promise<ChildProcess> {
-  const { child } = session.start(`copy-${++copies}`, 'xclip', ['-selection', 'clipboard', '-quiet'], { input: text });
-  const start = text.slice(0, 20);
-  await until('the copy', async () =>
-    (await session.run('xclip', ['-selection', 'clipboard', '-o'])).startsWith(start),
-  );
-  return child;
-}
 
 test('a frozen program holds up nobody who reads the clipboard', async ({ desktop }) => {
   vi.stubEnv('DISPLAY', desktop.session.environment.DISPLAY);
@@ -28,17 +16,17 @@ test('a frozen program holds up nobody who reads the clipboard', async ({ deskto
   });
   await until('the reader', async () => (await readClipboardText()) === '');
 
-  const frozen = await copy(desktop, 'old');
+  const frozen = await copy(desktop.session, 'old');
   frozen.kill('SIGSTOP');
   const started = Date.now();
   expect(await Promise.all([readClipboardText(500), readClipboardText(300)])).toEqual([null, null]);
   expect(Date.now() - started).toBeLessThan(700);
 
-  await copy(desktop, 'новый');
+  await copy(desktop.session, 'новый');
   frozen.kill('SIGCONT');
   // Its late answers come now, and are not what is on the clipboard.
   for (let read = 0; read < 5; read++) expect(await readClipboardText()).toBe('новый');
-  await copy(desktop, 'x'.repeat(300 * 1024));
+  await copy(desktop.session, 'x'.repeat(300 * 1024));
   expect(await readClipboardText()).toBeNull();
   stop();
   vi.unstubAllEnvs();
@@ -53,7 +41,7 @@ test('the reader outlives the collection of its garbage', async ({ desktop }) =>
     read = message.result?.text;
   });
   for (const text of ['one', 'two', 'three']) {
-    await copy(desktop, text);
+    await copy(desktop.session, text);
     reader.send({ id: 1, op: 'clip.read' });
     await until('the copy in the reader', () => read === text);
   }
@@ -64,9 +52,9 @@ test('what is copied anywhere is in the history until it is forgotten', async ({
   await murvo.start();
   const recent = (texts: string[]) =>
     murvo.main.until(`murvo.clipboardRecent().then((texts) => texts.join() === ${JSON.stringify(texts.join())})`);
-  await copy(desktop, 'one');
+  await copy(desktop.session, 'one');
   await recent(['one']);
-  await copy(desktop, 'two');
+  await copy(desktop.session, 'two');
   await recent(['two', 'one']);
   await murvo.quit();
   await murvo.start();

@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { copied, copy } from '../desktop/clipboard';
 import { dictate } from '../desktop/dictate';
 import type { Murvo } from '../desktop/murvo';
 import { SPEECH } from '../desktop/sound';
@@ -14,16 +15,14 @@ async function signedIn(murvo: Murvo): Promise<void> {
 test('writes what is said while both Control keys are held where the cursor is', async ({ desktop, murvo }) => {
   await signedIn(murvo);
   const speak = () => dictate(desktop, murvo, () => desktop.sound.speak(SPEECH));
-  const copied = () => desktop.session.run('xclip', ['-selection', 'clipboard', '-o']);
-  desktop.session.start('copy', 'xclip', ['-selection', 'clipboard', '-quiet'], { input: 'mine' });
-  await until('the copy', async () => (await copied()) === 'mine');
+  await copy(desktop.session, 'mine');
 
   for (const open of [desktop.openEditor, desktop.openTerminal]) {
     const program = await open();
     await program.focus();
     await speak();
     await until('the text', program.text);
-    await until('the person’s own copy', async () => (await copied()) === 'mine');
+    await until('the person’s own copy', async () => (await copied(desktop.session)) === 'mine');
     // Through microphone and compression the recogniser may take "meters" for another word.
     expect(await program.text()).toMatch(/^Go forward ten \w+\.$/);
     expect(await desktop.input.focusedWindow()).toBe(program.window);
