@@ -89,9 +89,9 @@ export function createResult(ports: ResultPorts) {
     if (!raw) return false;
     const before = home.resultData()?.number;
     const request = { ...chosen(), text: raw };
-    ports.setHomeState('processing');
-    const answer = await ask(() => api.restyle(request));
     const goTo = (next: HomeState) => void (ports.isDictating() || ports.setHomeState(next));
+    goTo('processing');
+    const answer = await ask(() => api.restyle(request));
     if (answer?.ok) noteRoleApplied(answer, request.role);
     if (!answer?.ok || !answer.text.trim()) {
       goTo('idle');

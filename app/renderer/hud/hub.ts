@@ -122,7 +122,9 @@ export function createHub({ call, frame, words, chips, result }: HubPorts) {
     hubPicking = row;
     const reply = await call('lists', { kind: row });
     if (hubPicking !== row || frame.state() !== 'hub') return;
-    drawChoices(row, reply.ok ? reply.items : []);
+    // An unreadable list is not an empty one.
+    if (!reply.ok) return closePick();
+    drawChoices(row, reply.items);
     hub.classList.add('is-picking');
   }
 

@@ -55,7 +55,7 @@ export function createQuiz({ api, lang, changed }: QuizPorts) {
   async function load() {
     if (!wasAsked) {
       const answer = await ask(() => api.personaGet());
-      wasAsked = true;
+      wasAsked = answer?.ok === true;
       if (answer?.ok && answer.persona) cardName = answer.persona.archetype ?? '';
     }
     // Nothing is answered yet, and the window speaks another language now.
