@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import type { Desktop } from '../desktop/desktop';
-import { dictate } from '../desktop/dictate';
+import { BOTH_CONTROLS, dictate } from '../desktop/dictate';
 import type { Murvo } from '../desktop/murvo';
 import { SPEECH } from '../desktop/sound';
 import { test } from '../desktop/testing';
@@ -19,6 +19,10 @@ const pillRests = (murvo: Murvo) => murvo.pill.until('__pill.state() === "idle"'
 test('a microphone that is pulled out keeps what was said, and another takes its place', async ({ desktop, murvo }) => {
   const { sound } = desktop;
   const editor = await ready(desktop, murvo);
+  // Too short to hold a word.
+  await desktop.input.press(...BOTH_CONTROLS);
+  await murvo.waitForLog('recording too short');
+
   await dictate(desktop, murvo, async () => {
     await sound.speak(SPEECH);
     await sound.unplug();
