@@ -22,6 +22,7 @@ static constexpr auto PORTAL_PATH = "/org/freedesktop/portal/desktop";
 static constexpr auto SETTINGS = "org.freedesktop.portal.Settings";
 static constexpr auto APPEARANCE = "org.freedesktop.appearance";
 static constexpr auto COLOUR_SCHEME = "color-scheme";
+static constexpr int POINTER_EVERY_MS = 250;
 
 const QHash<QString, Desktop::Operation> Desktop::operations{
     {"writeClipboard", &Desktop::writeClipboard},
@@ -40,6 +41,7 @@ Desktop::Desktop(Link &link, std::function<QWidget *(int)> windowOf)
       themeIsDark(QApplication::palette().window().color().lightness() < 128),
       dark(themeIsDark) {
     watchDisplays();
+    watchPointer();
     watchColours();
 }
 
@@ -85,6 +87,26 @@ void Desktop::watchDisplays() {
     // The list still holds the screen while the signal runs.
     connect(qApp, &QGuiApplication::screenRemoved, this, tell, Qt::QueuedConnection);
     connect(qApp, &QGuiApplication::primaryScreenChanged, this, tell);
+}
+
+/// The system tells nobody when the pointer crosses to another display. Asked here, it costs the program nothing.
+void Desktop::watchPointer() {
+    pointerWatch.setInterval(POINTER_EVERY_MS);
+    connect(&pointerWatch, &QTimer::timeout, this, [this] {
+        const QScreen *screen = QGuiApplication::screenAt(QCursor::pos());
+        if (!screen || screen->name() == pointerDisplay) return;
+        pointerDisplay = screen->name();
+        link.send(QJsonObject{{"t", "pointer"}});
+    });
+    const auto whileSeveral = [this] {
+        if (QGuiApplication::screens().size() > 1)
+            pointerWatch.start();
+        else
+            pointerWatch.stop();
+    };
+    connect(qApp, &QGuiApplication::screenAdded, this, whileSeveral);
+    connect(qApp, &QGuiApplication::screenRemoved, this, whileSeveral, Qt::QueuedConnection);
+    whileSeveral();
 }
 
 // ------------------------------------------------------------------------------------------------------- colour scheme
@@ -145,12 +167,9 @@ void Desktop::writeClipboard(const QJsonObject &request, const QByteArray &bytes
     qsizetype from = 0;
     for (const QJsonValue &format : request["formats"].toArray()) {
         const int length = format["length"].toInt();
-        const QByteArray content = bytes.mid(from, length);
+        // Pictures as they are, too: unpacking a large one would hold up every window.
+        data->setData(format["type"].toString(), bytes.mid(from, length));
         from += length;
-        if (format["type"] == "image/png")
-            data->setImageData(QImage::fromData(content));
-        else
-            data->setData(format["type"].toString(), content);
     }
     QGuiApplication::clipboard()->setMimeData(data);
 }

@@ -26,7 +26,7 @@ import { createTakes } from './take';
 export interface DictationPorts
   extends Pick<
       RecordingPorts,
-      'mainWindow' | 'shortcuts' | 'playSound' | 'triggers' | 'prepareCodeWords' | 'warmLocal'
+      'mainWindow' | 'shortcuts' | 'playSound' | 'triggers' | 'prepareCodeWords' | 'warmLocal' | 'keepClipboard'
     >,
     Pick<OutcomePorts, 'iconFor' | 'rememberHistoryFacts' | 'setLastDictation'>,
     Pick<AgentHandoffPorts, 'platform'>,

@@ -152,6 +152,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     },
     prepareCodeWords: () => {},
     warmLocal: () => {},
+    keepClipboard: () => {},
     iconFor: () => null,
     rememberHistoryFacts: (id, fact) => {
       facts[id] = fact;

@@ -1,35 +1,49 @@
 import { createRequire } from 'node:module';
 import type { LibraryHandle } from 'koffi';
-import type { ClipRead } from './clip-host';
 
 /** One answer at a time goes to each place, so a late one is never taken for that of a later question. */
 export const PLACES = 8;
 
 export interface ClipAnswer {
   place: number;
-  refused: boolean;
+  what: 'answer' | 'refusal' | 'piece';
+}
+
+export interface ClipData {
+  bytes: Buffer;
+  /** It is longer than was to be taken. */
+  cut: boolean;
+  /** There is nothing yet: the data come piece by piece, and end with an empty one. */
+  inPieces: boolean;
 }
 
 /** The X side of reading the clipboard. */
 export interface ClipConnection {
   hasOwner(): boolean;
-  /** Asks the owner to lay the text into one of the places. */
-  ask(place: number): void;
+  /** Asks the owner to lay the clip into one of the places, in this form. */
+  ask(place: number, form: string): void;
   /** What has come since the last call. */
   answers(): ClipAnswer[];
-  take(place: number): ClipRead;
+  take(place: number, mostBytes: number): ClipData;
+  /** For one into which an owner may still lay what nobody waits for. */
+  renew(place: number): void;
+  /** Whether this form is in an answer to "TARGETS". */
+  isOffered(form: string, targets: Buffer): boolean;
   /** Rises whenever somebody copies. Where that can't be known it never equals itself. */
   copies(): number;
 }
 
 const EVENT_BYTES = 192;
+const PROPERTY_NOTIFY = 28;
 const SELECTION_NOTIFY = 31;
 const NEW_OWNER = 1;
+const PROPERTY_CHANGES = 1 << 22;
 /** Where the event has its fields, each 64 bits wide. */
-const REQUESTOR = 32;
+const WINDOW = 32;
 const PROPERTY = 56;
-/** In units of 32 bits. */
-const MOST_UNITS = 65_536;
+const CHANGE = 56;
+/** Xlib hands out 32-bit items as C's long. */
+const LONG_BYTES = 8;
 
 function connect() {
   if (!process.env.DISPLAY) return null;
@@ -103,10 +117,19 @@ export function openClipboard(): ClipConnection | null {
      _Out_ ulong *, _Out_ int *, _Out_ ulong *, _Out_ ulong *, _Out_ void **)`,
   );
 
-  const [clipboard, utf8, incremental, property] = ['CLIPBOARD', 'UTF8_STRING', 'INCR', 'MURVO_CLIP'].map(atom);
-  // Windows rather than properties of one window: a refusal names no property.
-  const windows = Array.from({ length: PLACES }, () => Number(createWindow(display, root, 0, 0, 1, 1, 0, 0, 0)));
+  const selectInput = x11.func('int XSelectInput(void *, ulong, long)');
 
+  const [clipboard, incremental, property] = ['CLIPBOARD', 'INCR', 'MURVO_CLIP'].map(atom);
+  // Windows rather than properties of one window: a refusal names no property.
+  const createPlace = () => {
+    const window = Number(createWindow(display, root, 0, 0, 1, 1, 0, 0, 0));
+    selectInput(display, window, PROPERTY_CHANGES);
+    return window;
+  };
+  const windows = Array.from({ length: PLACES }, createPlace);
+
+  /** The places whose answer is a list of atoms. */
+  const lists = new Set<number>();
   const event = Buffer.alloc(EVENT_BYTES);
   const changeEvent = watchOwner(connection);
   let copies = changeEvent === null ? Number.NaN : 0;
@@ -117,35 +140,50 @@ export function openClipboard(): ClipConnection | null {
       nextEvent(display, event);
       const type = event.readInt32LE(0);
       if (type === changeEvent) copies += 1;
-      if (type !== SELECTION_NOTIFY) continue;
-      const place = windows.indexOf(Number(event.readBigUInt64LE(REQUESTOR)));
-      heard.push({ place, refused: event.readBigUInt64LE(PROPERTY) === 0n });
+      const place = windows.indexOf(Number(event.readBigUInt64LE(WINDOW)));
+      if (type === SELECTION_NOTIFY) {
+        heard.push({ place, what: event.readBigUInt64LE(PROPERTY) === 0n ? 'refusal' : 'answer' });
+      } else if (type === PROPERTY_NOTIFY && event.readInt32LE(CHANGE) === 0) heard.push({ place, what: 'piece' });
     }
   }
 
   return {
     hasOwner: () => Number(ownerOf(display, clipboard)) !== 0,
-    ask(place) {
+    ask(place, form) {
+      if (form === 'TARGETS') lists.add(place);
+      else lists.delete(place);
       deleteProperty(display, windows[place], property);
-      convert(display, clipboard, utf8, property, windows[place], 0);
+      convert(display, clipboard, atom(form), property, windows[place], 0);
       flush(display);
     },
     answers() {
       readEvents();
       return heard.splice(0);
     },
-    take(place) {
+    take(place, mostBytes) {
       const [type, format, count, left, data] = [[0], [0], [0], [0], [null]];
-      getProperty(display, windows[place], property, 0, MOST_UNITS, 1, 0, type, format, count, left, data);
+      const units = Math.ceil(mostBytes / 4);
+      getProperty(display, windows[place], property, 0, units, 1, 0, type, format, count, left, data);
       try {
-        // It would come piece by piece.
-        if (type[0] === incremental) return { text: null, large: true };
-        if (!data[0] || format[0] !== 8) return { text: '' };
-        if (Number(left[0]) > 0) return { text: null, more: true };
-        return { text: Buffer.from(koffi.view(data[0], Number(count[0]))).toString() };
+        const inPieces = type[0] === incremental;
+        const isList = lists.has(place);
+        const size = Number(count[0]) * (isList ? LONG_BYTES : 1);
+        const isThere = data[0] && !inPieces && format[0] === (isList ? 32 : 8);
+        // Copied: the memory is Xlib's.
+        const bytes = isThere ? Buffer.from(new Uint8Array(koffi.view(data[0], size))) : Buffer.alloc(0);
+        return { bytes, cut: Number(left[0]) > 0, inPieces };
       } finally {
         if (data[0]) free(data[0]);
       }
+    },
+    renew(place) {
+      // The old one stays: simple programs die of a window that has gone.
+      windows[place] = createPlace();
+    },
+    isOffered(form, targets) {
+      const wanted = BigInt(atom(form));
+      for (let at = 0; at < targets.length; at += LONG_BYTES) if (targets.readBigUInt64LE(at) === wanted) return true;
+      return false;
     },
     copies() {
       readEvents();

@@ -2,7 +2,7 @@ import { reasonOf } from '../core/errors';
 import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
 import type { ClipRead } from './clip-host';
-import { type ClipConnection, openClipboard, PLACES, watchCopies } from './clip-host-x11';
+import { type ClipConnection, type ClipData, openClipboard, PLACES, watchCopies } from './clip-host-x11';
 
 /**
  * Reads the X clipboard in a process of its own: the text is with the program that copied it, and that program may be
@@ -12,57 +12,204 @@ import { type ClipConnection, openClipboard, PLACES, watchCopies } from './clip-
 const USUAL_MS = 400;
 const LEAST_MS = 50;
 const LONGEST_NAP_MS = 5;
+/** Texts to look at, not documents. */
+const MOST_TEXT = 256 * 1024;
+
+/** What makes a clip whole again for the programs that it may be pasted into. */
+const FORMS = [
+  'image/png',
+  'text/html',
+  'text/rtf',
+  'text/uri-list',
+  'x-special/gnome-copied-files',
+  'application/x-kde-cutselection',
+  'chromium/x-web-custom-data',
+  // By it other programs know that they must not keep the clip.
+  'x-kde-passwordManagerHint',
+];
+const TEXT = 'UTF8_STRING';
+const MOST_BYTES = 32 * 1024 * 1024;
+const WHOLE_MS = 3000;
+const LONGEST_SILENCE_MS = 5000;
+const FORGET_MS = 10_000;
 
 const tell = (message: object) => process.send?.(message, () => {});
+
+/** By form. */
+type Clip = Record<string, Buffer>;
+type Answer = Pick<ClipData, 'bytes' | 'cut'> | 'refusal';
+
+interface Question {
+  /** Which clip it is about. */
+  copies: number;
+  answer: Answer | null;
+  mostBytes: number;
+  /** Those that have come, of a clip that is coming piece by piece. */
+  pieces: Buffer[] | null;
+  lastHeardAt: number;
+}
 
 let connection: ClipConnection | null = null;
 let next = 0;
 /** By place. */
-const questions = new Map<number, { answer: ClipRead | null }>();
+const questions = new Map<number, Question>();
 /** An owner need not hand the same clip over again and again. */
 let known: { copies: number; answer: ClipRead } | null = null;
+let whole: { copies: number; clip: Promise<Clip | null> } | null = null;
+/** The one that an insertion has taken the place of. */
+let held: Clip | null = null;
 
 function hear(clipboard: ClipConnection): void {
-  for (const { place, refused } of clipboard.answers()) {
+  for (const { place, what } of clipboard.answers()) {
     const question = questions.get(place);
-    if (question) question.answer = refused ? { text: '' } : clipboard.take(place);
+    if (!question) continue;
+    if (what === 'piece') takePiece(clipboard, place, question);
+    else if (what === 'refusal') question.answer = what;
+    else {
+      const data = clipboard.take(place, question.mostBytes);
+      if (data.inPieces) question.pieces = [];
+      else question.answer = data;
+    }
   }
 }
 
-async function ask(clipboard: ClipConnection, timeoutMs: number): Promise<ClipRead> {
-  const place = next;
-  next = (next + 1) % PLACES;
-  const question: { answer: ClipRead | null } = { answer: null };
-  questions.set(place, question);
-  clipboard.ask(place);
+function takePiece(clipboard: ClipConnection, place: number, question: Question): void {
+  if (!question.pieces) return;
+  const { bytes } = clipboard.take(place, MOST_BYTES);
+  question.lastHeardAt = Date.now();
+  const isLast = bytes.length === 0;
+  if (!question.answer) {
+    question.pieces.push(bytes);
+    const all = Buffer.concat(isLast ? question.pieces : []);
+    const cut = question.pieces.reduce((sum, piece) => sum + piece.length, 0) > question.mostBytes;
+    if (isLast || cut) question.answer = { bytes: all, cut };
+  }
+  if (isLast) question.pieces = null;
+  else if (question.answer) question.pieces = [];
+}
+
+/** Null: not in time. */
+async function ask(
+  clipboard: ClipConnection,
+  form: string,
+  timeoutMs: number,
+  mostBytes: number,
+): Promise<Answer | null> {
   const end = Date.now() + timeoutMs;
-  for (let nap = 1; !question.answer && Date.now() < end; nap = Math.min(LONGEST_NAP_MS, nap + 1)) {
-    await pause(nap);
+  const copies = clipboard.copies();
+  // Simple programs serve one question at a time, and forget the first over a second.
+  while ([...questions.values()].some((other) => other.copies === copies)) {
+    if (Date.now() >= end) return null;
+    await pause(1);
     hear(clipboard);
   }
+  while (questions.size < PLACES && questions.has(next)) next = (next + 1) % PLACES;
+  const place = next;
+  next = (next + 1) % PLACES;
+  const question: Question = { copies, answer: null, mostBytes, pieces: null, lastHeardAt: Date.now() };
+  questions.set(place, question);
+  clipboard.ask(place, form);
+  for (let nap = 1; !question.answer && Date.now() < end; nap = Math.min(LONGEST_NAP_MS, nap + 1)) {
+    await pause(question.pieces ? 1 : nap);
+    hear(clipboard);
+  }
+  const { answer } = question;
+  if (question.pieces) void fetchRest(clipboard, place, question);
+  else questions.delete(place);
+  return answer;
+}
+
+/** Until the last piece has been fetched, some programs serve nobody else either. */
+async function fetchRest(clipboard: ClipConnection, place: number, question: Question): Promise<void> {
+  question.answer ??= 'refusal';
+  while (question.pieces && Date.now() - question.lastHeardAt < LONGEST_SILENCE_MS) {
+    await pause(1);
+    hear(clipboard);
+  }
+  if (question.pieces) clipboard.renew(place);
   questions.delete(place);
-  return question.answer ?? { text: null, timeout: true };
+}
+
+async function askText(clipboard: ClipConnection, timeoutMs: number): Promise<ClipRead> {
+  const answer = await ask(clipboard, TEXT, timeoutMs, MOST_TEXT);
+  if (answer === null) return { text: null, timeout: true };
+  if (answer === 'refusal') return { text: '' };
+  return answer.cut ? { text: null, more: true } : { text: answer.bytes.toString() };
+}
+
+async function takeAll(clipboard: ClipConnection): Promise<Clip | null> {
+  const end = Date.now() + WHOLE_MS;
+  const clip: Clip = {};
+  let room = MOST_BYTES;
+  const take = async (form: string) => {
+    const answer = await ask(clipboard, form, end - Date.now(), room);
+    return answer === null || answer === 'refusal' || answer.cut ? null : answer.bytes;
+  };
+  const targets = await take('TARGETS');
+  if (!targets) return null;
+  for (const form of [TEXT, ...FORMS].filter((each) => clipboard.isOffered(each, targets))) {
+    const bytes = await take(form);
+    if (!bytes) continue;
+    clip[form] = bytes;
+    room -= bytes.length;
+  }
+  return clip;
+}
+
+function connected(): ClipConnection | null {
+  if (connection) return connection;
+  connection = openClipboard();
+  if (connection && watchCopies(() => tell({ copied: true }))) tell({ watching: true });
+  return connection;
 }
 
 async function read(timeoutMs: unknown): Promise<ClipRead> {
-  if (!connection) {
-    connection = openClipboard();
-    if (!connection) return { x: false };
-    if (watchCopies(() => tell({ copied: true }))) tell({ watching: true });
-  }
-  if (!connection.hasOwner()) return { text: '' };
+  const clipboard = connected();
+  if (!clipboard) return { x: false };
+  if (!clipboard.hasOwner()) return { text: '' };
   // Whatever has come until now is late.
-  hear(connection);
-  const copies = connection.copies();
+  hear(clipboard);
+  const copies = clipboard.copies();
   if (known?.copies === copies) return known.answer;
-  const answer = await ask(connection, Math.max(LEAST_MS, Number(timeoutMs) || USUAL_MS));
+  const answer = await askText(clipboard, Math.max(LEAST_MS, Number(timeoutMs) || USUAL_MS));
   // An empty answer may be a program that was not ready yet.
-  if (answer.text || answer.large || answer.more) known = { copies, answer };
+  if (answer.text || answer.more) known = { copies, answer };
   return answer;
+}
+
+/** In all its forms. */
+async function readWhole(): Promise<Clip | null> {
+  const clipboard = connected();
+  if (!clipboard?.hasOwner()) return null;
+  hear(clipboard);
+  const copies = clipboard.copies();
+  if (whole?.copies !== copies) whole = { copies, clip: takeAll(clipboard).catch(() => null) };
+  const mine = whole;
+  const clip = await mine.clip;
+  if (!clip && whole === mine) whole = null;
+  return clip;
+}
+
+async function hold(): Promise<{ held: boolean }> {
+  const clip = await readWhole();
+  whole = null;
+  held = clip && Object.keys(clip).length > 0 ? clip : null;
+  return { held: held !== null };
+}
+
+function giveHeld(): { clip: Clip | null } {
+  const clip = held;
+  setTimeout(() => {
+    if (held === clip) held = null;
+  }, FORGET_MS);
+  return { clip };
 }
 
 const operations: Record<string, (request: Record<string, unknown>) => unknown> = {
   'clip.read': ({ timeoutMs }) => read(timeoutMs),
+  'clip.ahead': async () => ({ read: (await readWhole()) !== null }),
+  'clip.hold': hold,
+  'clip.held': giveHeld,
   ping: () => ({ pid: process.pid }),
 };
 

@@ -41,7 +41,7 @@ afterEach(() => vi.useRealTimers());
 it.each([
   [{ text: 'copied' }, 'copied'],
   [{ text: '' }, ''],
-  [{ text: null, large: true }, null],
+  [{ text: null, more: true }, null],
   [{ text: null, timeout: true }, null],
 ])('an answer %o is %o', async (result, text) => {
   world.answer = () => ({ ok: true, result });

@@ -4,6 +4,7 @@ import type { Logger } from '../core/logger';
 import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
 import type { PlatformAdapter } from '../platform/contract';
+import type { ClipboardContent } from '../shell/contract';
 
 /** What the reader's process answers. */
 export interface ClipRead {
@@ -11,11 +12,13 @@ export interface ClipRead {
   x?: boolean;
   /** Null: not now. */
   text?: string | null;
-  /** Too long for one answer, or for any. */
+  /** Too long. */
   more?: boolean;
-  large?: boolean;
   timeout?: boolean;
 }
+
+/** Null: it was lost with the reader's process. */
+export type HeldClip = () => Promise<ClipboardContent | null>;
 
 export interface ClipboardReaderPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
@@ -32,7 +35,7 @@ const MOST_FAILURES = 3;
 const HUNG_MS = 5000;
 
 interface Question {
-  resolve(result: ClipRead): void;
+  resolve(result: Record<string, unknown>): void;
   reject(failure: Error): void;
 }
 
@@ -66,7 +69,12 @@ function createReaderProcess(script: string) {
   }
 
   function start(): ChildProcess {
-    const made = fork(script, { execArgv: [], stdio: ['ignore', 'ignore', 'ignore', 'ipc'] });
+    const made = fork(script, {
+      execArgv: [],
+      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+      // Pictures come as they are.
+      serialization: 'advanced',
+    });
     const ended = (reason: string) => {
       if (child === made) end(reason);
     };
@@ -83,15 +91,15 @@ function createReaderProcess(script: string) {
       copied = false;
       return news;
     },
-    read(timeoutMs: number): Promise<ClipRead> {
+    ask(op: string, details: object): Promise<Record<string, unknown>> {
       child ??= start();
       const asked = child;
       lastId += 1;
       const id = lastId;
       const hung = setTimeout(() => end('no answer'), HUNG_MS);
-      return new Promise<ClipRead>((resolve, reject) => {
+      return new Promise<Record<string, unknown>>((resolve, reject) => {
         questions.set(id, { resolve, reject });
-        asked.send({ id, op: 'clip.read', timeoutMs }, () => {});
+        asked.send({ id, op, ...details }, () => {});
       }).finally(() => clearTimeout(hung));
     },
   };
@@ -115,7 +123,7 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
   async function readWithReader(timeoutMs: number): Promise<string | null> {
     let result: ClipRead;
     try {
-      result = await reader.read(timeoutMs);
+      result = await reader.ask('clip.read', { timeoutMs });
     } catch (failure) {
       failures += 1;
       if (failures >= MOST_FAILURES && !givenUp) {
@@ -133,14 +141,37 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
     return typeof result.text === 'string' ? result.text : null;
   }
 
+  const within = <Result>(timeoutMs: number, read: Promise<Result>): Promise<Result | null> =>
+    Promise.race([read.catch(() => null), pause(timeoutMs).then(() => null)]);
+
   return {
     /** Null: not in time, or too long. */
-    async readClipboardText(timeoutMs = USUAL_MS): Promise<string | null> {
-      const read = hasReader() ? readWithReader(timeoutMs) : ports.readText();
-      return Promise.race([read.catch(() => null), pause(timeoutMs).then(() => null)]);
+    readClipboardText: (timeoutMs = USUAL_MS): Promise<string | null> =>
+      within(timeoutMs, hasReader() ? readWithReader(timeoutMs) : ports.readText()),
+    /**
+     * Keeps the clip in all its forms, pictures and files too, and gives the way to have it back. Null: not in time, or
+     * there is none.
+     */
+    async holdClip(timeoutMs: number): Promise<HeldClip | null> {
+      if (!hasReader()) return null;
+      const answer = await within(timeoutMs, reader.ask('clip.hold', {}));
+      return answer?.held === true ? () => reader.ask('clip.held', {}).then(contentOf, () => null) : null;
+    },
+    /** Programs can take long to hand over a picture: better while the person is still speaking. */
+    readAhead(): void {
+      if (hasReader()) reader.ask('clip.ahead', {}).catch(() => {});
     },
     /** False: nobody has copied anything since the last call. */
     hasNews: reader.hasNews,
     stop: giveUp,
   };
+}
+
+function contentOf({ clip }: Record<string, unknown>): ClipboardContent | null {
+  const forms = Object.entries(isRecord(clip) ? clip : {}).flatMap(([form, bytes]) =>
+    bytes instanceof Uint8Array ? [[form, bytes] as const] : [],
+  );
+  if (forms.length === 0) return null;
+  const { UTF8_STRING: text, ...formats } = Object.fromEntries(forms);
+  return { ...(text && { text: Buffer.from(text).toString() }), formats };
 }

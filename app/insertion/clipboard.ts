@@ -1,6 +1,8 @@
 import { PASTE_DELAY_MS } from '../core/constants';
 import { pause } from '../core/pause';
 import type { InputResult } from '../platform/contract';
+import type { ClipboardContent } from '../shell/contract';
+import type { HeldClip } from './clip-host';
 
 const READ_TIMEOUT_MS = 300;
 const RESTORE_AFTER_MS = 1200;
@@ -13,8 +15,12 @@ const NOT_TAKEN: InputResult = { ok: false, method: 'none', error: 'the clipboar
 export interface CarrierPorts {
   /** Null: the owner did not answer in time, or not with the whole text. */
   readClipboardText(timeoutMs: number): Promise<string | null>;
+  /** Keeps what is there in all its forms. Null: only its text can be had, or nothing. */
+  holdClip(timeoutMs: number): Promise<HeldClip | null>;
   /** The program's own write, which the clipboard watch passes by. */
-  writeOwnClipboard(text: string): void;
+  writeOwnClipboard(content: ClipboardContent): void;
+  /** Tells the clipboard watch of a clip before it is replaced. */
+  saw(text: string): void;
   settings(): { readonly restoreClipboard: boolean };
   /**
    * The end of what the person's own keys are doing, or null. Sending keys lets go of held modifiers, and would cut short
@@ -27,6 +33,11 @@ export interface Delivery {
   /** What has to happen between the clipboard and the keys. May come twice. */
   prepare?(): Promise<void>;
   sendKeys(): Promise<InputResult>;
+}
+
+interface PersonsClip {
+  text: string;
+  held?: HeldClip;
 }
 
 export interface ClipboardCarrier {
@@ -42,7 +53,7 @@ export interface ClipboardCarrier {
 /** Every insertion goes through the one clipboard there is: one carrier serves them all, one after the other. */
 export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   /** The person's clip, and the text of ours that stands in its place until it is given back. */
-  let due: { text: string; before: string } | null = null;
+  let due: { text: string; before: PersonsClip } | null = null;
   let turn = Promise.resolve();
 
   /** The next one waits until the window has had time to fetch what it was told to paste. */
@@ -67,15 +78,26 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     for (let use = ports.keysInUse(); use; use = ports.keysInUse()) await use;
   }
 
+  /** `taken` has not been given back yet. */
+  async function personsClip(taken: typeof due): Promise<PersonsClip | null> {
+    const end = Date.now() + READ_TIMEOUT_MS;
+    const text = await read();
+    if (taken && text !== null && isSame(text, taken.text)) return taken.before;
+    if (text) ports.saw(text);
+    const held = await ports.holdClip(end - Date.now()).catch(() => null);
+    if (held) return { text: text ?? '', held };
+    // A clipboard that is empty or silent now holds nothing newer of theirs.
+    if (!text && taken) return taken.before;
+    return text === null ? null : { text };
+  }
+
   async function occupy(text: string): Promise<void> {
     const restores = ports.settings().restoreClipboard;
     const taken = restores ? due : null;
     due = null;
-    const found = restores ? await read() : null;
-    // A clipboard that is empty or silent now holds nothing newer of the person's.
-    const before = taken && (!found || isSame(found, taken.text)) ? taken.before : found;
-    ports.writeOwnClipboard(text);
-    if (before !== null) due = { text, before };
+    const before = restores ? await personsClip(taken) : null;
+    ports.writeOwnClipboard({ text });
+    if (before) due = { text, before };
   }
 
   /** Another process writes the clipboard. Were it late, the person's own clip would be pasted in place of the text. */
@@ -106,13 +128,16 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     const mine = due;
     if (!mine) return;
     setTimeout(async () => {
-      const found = due === mine ? await read() : null;
+      if (due !== mine) return;
+      const { text, held } = mine.before;
+      const before = (await held?.()) ?? { text };
+      const found = await read();
       if (due !== mine) return;
       // Anything else there is a newer copy of the person's.
       if (found !== null && isSame(found, mine.text)) {
-        ports.writeOwnClipboard(mine.before);
+        ports.writeOwnClipboard(before);
         // Until then the next insertion would find our text and take it for theirs.
-        await hasArrived(mine.before);
+        await hasArrived(text);
       }
       if (due === mine) due = null;
     }, RESTORE_AFTER_MS);
@@ -126,7 +151,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
         else due = null;
         return result;
       }),
-    leave: (text, write = ports.writeOwnClipboard) =>
+    leave: (text, write = (own: string) => ports.writeOwnClipboard({ text: own })) =>
       inTurn(async () => {
         due = null;
         write(text);

@@ -71,7 +71,7 @@ function start(service = createService(), options: { privateByDefault?: boolean;
     },
     hasNews: () => true,
     readClipboardText: async () => state.clipboard,
-    writeText(text) {
+    write({ text = '' }) {
       state.clipboard = text;
     },
     copy: async () => {},
@@ -143,9 +143,9 @@ describe('the clipboard’s history', () => {
     history.startClipboardWatch();
     await copy('the person’s');
     await vi.advanceTimersByTimeAsync(1500 - wait);
-    history.writeOwnClipboard('dictated');
+    history.writeOwnClipboard({ text: 'dictated' });
     await vi.advanceTimersByTimeAsync(1200);
-    history.writeOwnClipboard('the person’s');
+    history.writeOwnClipboard({ text: 'the person’s' });
     await vi.advanceTimersByTimeAsync(3000);
     expect(texts()).toEqual(['the person’s']);
     state.clipboard = 'dictated';
@@ -156,7 +156,7 @@ describe('the clipboard’s history', () => {
   it('leaves it out also when the desktop takes it late, after a fresh copy', async () => {
     const { history, state, texts, copy } = start();
     history.startClipboardWatch();
-    history.writeOwnClipboard('dictated');
+    history.writeOwnClipboard({ text: 'dictated' });
     await copy('just copied');
     state.clipboard = 'dictated';
     await vi.advanceTimersByTimeAsync(1500);

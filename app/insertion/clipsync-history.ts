@@ -5,6 +5,7 @@ import type { Clip, Store } from '../core/store';
 import type { PlatformAdapter } from '../platform/contract';
 import type { RequestHandlers } from '../shared/channels';
 import type { Settings } from '../shared/settings';
+import type { ClipboardContent } from '../shell/contract';
 import { mergeClips } from './clipsync';
 import { type ClipExchangePorts, createClipExchange } from './clipsync-service';
 
@@ -18,7 +19,7 @@ export interface ClipboardHistoryPorts extends Omit<ClipExchangePorts, 'merge'> 
   readClipboardText(timeoutMs: number): Promise<string | null>;
   /** False: nobody has copied anything since the last call. */
   hasNews(): boolean;
-  writeText(text: string): void;
+  write(content: ClipboardContent): void;
   /** As the person's own copy, which no insertion may replace. */
   copy(text: string): Promise<void>;
   tray: { refresh(): void; isOwn(): boolean };
@@ -109,7 +110,7 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     if (watching) return;
     watching = true;
     setInterval(() => {
-      if (ports.hasNews() || unread) void look();
+      if (!reading && (ports.hasNews() || unread)) void look();
     }, WATCH_MS);
   }
 
@@ -144,9 +145,13 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     persistClipboard,
 
     /** For what the program puts there for itself; a copy that the person asks for is an ordinary write. */
-    writeOwnClipboard(text: string): void {
-      ownWrites.push({ text: text.trim(), at: Date.now() });
-      ports.writeText(text);
+    writeOwnClipboard(content: ClipboardContent): void {
+      ownWrites.push({ text: (content.text ?? '').trim(), at: Date.now() });
+      ports.write(content);
+    },
+    /** Something on the clipboard that was read elsewhere, and may be gone when the watch looks next. */
+    saw(text: string): void {
+      if (!forgetting) clipboardTook(text);
     },
 
     /** With the clips of the last run. */

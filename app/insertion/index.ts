@@ -37,7 +37,7 @@ export interface InsertionPorts
   store: Store;
   apiClient: ApiClient;
   handleUnauthorized(token: string): void;
-  systemClipboard: Pick<Clipboard, 'readText' | 'writeText' | 'writeSelection'>;
+  systemClipboard: Pick<Clipboard, 'readText' | 'write' | 'writeText' | 'writeSelection'>;
 }
 
 /** Texts on their way into other programs, and the one clipboard that they all have to pass. */
@@ -55,7 +55,7 @@ export function createInsertion(ports: InsertionPorts) {
       set: (token, items) => apiClient.historyAppsSet(settings().apiBaseUrl, token, items),
     },
   });
-  const { readClipboardText, hasNews } = createClipboardReader({
+  const { readClipboardText, holdClip, readAhead, hasNews } = createClipboardReader({
     ...ports,
     script: path.join(ports.hosts, 'clip-host.js'),
     readText: systemClipboard.readText,
@@ -63,7 +63,9 @@ export function createInsertion(ports: InsertionPorts) {
   const clipboard = createClipboardCarrier({
     ...ports,
     readClipboardText,
-    writeOwnClipboard: (text) => clips.writeOwnClipboard(text),
+    holdClip,
+    writeOwnClipboard: (content) => clips.writeOwnClipboard(content),
+    saw: (text) => clips.saw(text),
   });
   // Past the carrier, an insertion would give an older clip back over it.
   const copy = (text: string) => clipboard.leave(text, systemClipboard.writeText);
@@ -71,7 +73,7 @@ export function createInsertion(ports: InsertionPorts) {
     ...ports,
     readClipboardText,
     hasNews,
-    writeText: systemClipboard.writeText,
+    write: systemClipboard.write,
     copy,
   });
   const insertion = createTextInsertion({ ...ports, clipboard, writeSelection: systemClipboard.writeSelection });
@@ -97,6 +99,9 @@ export function createInsertion(ports: InsertionPorts) {
       insertion,
       paste,
       prepareCodeWords: codeWords.prepareCodeWords,
+      keepClipboard() {
+        if (settings().restoreClipboard) readAhead();
+      },
       iconFor: icons.iconFor,
       rememberHistoryFacts: historyApps.rememberHistoryFacts,
     },

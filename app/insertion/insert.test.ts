@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { ClipboardContent } from '../shell/contract';
 import { createClipboardCarrier } from './clipboard';
 import { createTextInsertion } from './insert';
 
@@ -16,6 +17,9 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     keysWork: true,
     keyUp: 0,
     held: null as Promise<void> | null,
+    /** What the clip is beside its text. */
+    formats: undefined as ClipboardContent['formats'],
+    seen: [] as string[],
   };
   const send = async (keys: string) => {
     if (!desk.keysWork) return { ok: false, method: 'none', error: 'no way' };
@@ -24,16 +28,21 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     return { ok: true, method: 'xtest' };
   };
   const focusedWindowClass = vi.fn(async () => desk.cls);
-  const write = (text: string) => {
-    desk.clip = text;
+  const write = ({ text = '', formats }: ClipboardContent) => {
+    Object.assign(desk, { clip: text, formats });
   };
   const clipboard = createClipboardCarrier({
     readClipboardText: async () => desk.clip,
-    writeOwnClipboard: (text) => {
-      if (Date.now() - 1_000_000 < deafFor) return;
-      if (lag) setTimeout(write, lag, text);
-      else write(text);
+    async holdClip() {
+      const { clip, formats } = desk;
+      return formats ? async () => ({ ...(clip && { text: clip }), formats }) : null;
     },
+    writeOwnClipboard: (content) => {
+      if (Date.now() - 1_000_000 < deafFor) return;
+      if (lag) setTimeout(write, lag, content);
+      else write(content);
+    },
+    saw: (text) => desk.seen.push(text),
     settings: () => ({ restoreClipboard }),
     keysInUse: () => desk.held,
   });
@@ -50,7 +59,12 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     settings: () => ({ insertMode }),
     processingStartedAt: () => desk.keyUp,
   });
-  return { desk, insertion, focusedWindowClass, copy: (text: string) => clipboard.leave(text, write) };
+  return {
+    desk,
+    insertion,
+    focusedWindowClass,
+    copy: (text: string) => clipboard.leave(text, (own) => write({ text: own })),
+  };
 }
 
 it.each([
@@ -99,6 +113,26 @@ it.each([
   await meanwhile(desk);
   await vi.runAllTimersAsync();
   expect(desk.clip).toBe(clip);
+});
+
+it.each([
+  ['a picture', '', { 'image/png': 'pixels' }],
+  ['a formatted text', 'mine', { 'text/html': '<b>mine</b>' }],
+])('gives %s back as it was, also after a second text', async (_name, clip, formats) => {
+  const { desk, insertion } = desktop({ clip });
+  desk.formats = formats;
+  void insertion.insert('one');
+  await vi.advanceTimersByTimeAsync(500);
+  void insertion.insert('two');
+  await vi.runAllTimersAsync();
+  expect(desk).toMatchObject({ editor: ['one', 'two'], clip, formats });
+});
+
+it('tells the history of a clip that it replaces before anybody has looked at it', async () => {
+  const { desk, insertion } = desktop();
+  for (const text of ['one', 'two']) void insertion.insert(text);
+  await vi.runAllTimersAsync();
+  expect(desk.seen).toEqual(['mine']);
 });
 
 function copyAfter(ms: number, text: string) {

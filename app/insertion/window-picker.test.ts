@@ -49,9 +49,11 @@ function picker({ panes = [] as string[], focused = '33554435', clients = CLIENT
     },
     clipboard: createClipboardCarrier({
       readClipboardText: async () => desk.clip,
-      writeOwnClipboard: (text) => {
+      holdClip: async () => null,
+      writeOwnClipboard: ({ text = '' }) => {
         desk.clip = text;
       },
+      saw() {},
       settings: () => ({ restoreClipboard: true }),
       keysInUse: () => null,
     }),

@@ -58,9 +58,11 @@ function program() {
   let written = Promise.resolve();
   const clipboard = createClipboardCarrier({
     readClipboardText: () => written.then(() => pasted()),
-    writeOwnClipboard: (text) => {
+    holdClip: async () => null,
+    writeOwnClipboard: ({ text = '' }) => {
       written = copy(text);
     },
+    saw() {},
     settings,
     keysInUse: () => null,
   });
