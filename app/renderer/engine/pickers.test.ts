@@ -75,6 +75,7 @@ it('brings the model back that really writes when another is refused', async () 
   });
   await pickers.loadModels();
   choices.setPick('model', 'b');
+  expect(await pickers.modelTaken()).toBe(false);
   await settled();
   expect(choices.value('model')).toBe('a');
   expect(complaints).toEqual(['not in your plan']);

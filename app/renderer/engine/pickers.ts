@@ -47,6 +47,7 @@ export function createPickers({ api, choices, settings, saveSettings, complain }
   /** What the service writes with, as far as it has said. */
   let modelSaved = '';
   const picking = latest();
+  let taken = Promise.resolve(true);
 
   /** The first of the wished values that the rows hold. */
   function fill(name: 'role' | 'audience', rows: readonly ChoiceRow[], otherwise: string) {
@@ -110,7 +111,9 @@ export function createPickers({ api, choices, settings, saveSettings, complain }
   choices.onPick(async (name, id) => {
     if (name !== 'model' || !id) return;
     const isNewest = picking();
-    const answer = await ask(() => api.setModel(id));
+    const asked = ask(() => api.setModel(id));
+    taken = asked.then((told) => told?.ok === true);
+    const answer = await asked;
     if (answer?.ok) modelSaved = id;
     else complain(answer?.message);
     if (isNewest()) showModel(modelSaved);
@@ -121,6 +124,8 @@ export function createPickers({ api, choices, settings, saveSettings, complain }
     modelFamilies: () => (modelFamilies.length > 0 ? modelFamilies : MODEL_FALLBACK),
     /** False: the list is only what is known to be there, and worth asking for again. */
     modelsKnown: () => modelFamilies.length > 0,
+    /** Whether the service writes with the model that was picked last, as soon as it has said. */
+    modelTaken: () => taken,
     loadModels: () => loadModels(),
     loadPickers,
 

@@ -40,7 +40,7 @@ export const joinVoiceSheet: Join<'openVoice' | 'setVoiceCard'> = ({ tr, toast, 
       maker = next;
     },
     openVoice(request) {
-      if (!maker) return toast(tr('Голосовые сейчас недоступны'));
+      if (!maker) return toast(tr('Голосовые сейчас недоступны'), null, 'err');
       sheet.open();
       maker.mount(host, request);
     },

@@ -50,7 +50,7 @@ export const joinHome: Join<'syncVoiceRing'> = (u2: U2) => {
     redraw,
     openWords: openWords(u2),
     isResult: () => mode() === 'res',
-    rewrite: () => card.rewriteLast(),
+    rewrite: (taken) => card.rewriteLast(taken),
   });
   const strip = createStrip(u2, { redraw, openWords: openWords(u2) });
   const rail = createRail(u2, { redraw, pickers });
@@ -117,7 +117,10 @@ export const joinHome: Join<'syncVoiceRing'> = (u2: U2) => {
     isWalked = home.querySelector(LEFT) !== null || (isWalked && document.activeElement === document.body);
     redraw();
     const next = isWalked && NEXT[shown];
-    if (next) home.querySelector<HTMLElement>(next)?.focus({ preventScroll: true });
+    if (next) {
+      isWalked = false;
+      home.querySelector<HTMLElement>(next)?.focus({ preventScroll: true });
+    }
     stage.kick();
   });
   // The first drawing of a result comes just before its state.

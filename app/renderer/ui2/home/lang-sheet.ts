@@ -98,7 +98,8 @@ export const joinLanguageSheet: Join<'langOrder' | 'openLangs'> = (u2: U2) => {
 
   function swap() {
     const [spoken, written] = [codeOf('speak'), codeOf('write')];
-    if (spoken === 'auto' || written === '') return u2.toast(tr('Чтобы поменять местами, выберите оба языка'));
+    if (spoken === 'auto' || written === '')
+      return u2.toast(tr('Чтобы поменять местами, выберите оба языка'), null, 'err');
     if (mode === 'calls') saveCall({ speak: written, write: spoken });
     else pairs.swapLanguages();
     sheet.redraw();

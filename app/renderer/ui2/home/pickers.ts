@@ -49,8 +49,8 @@ const EDGE = 8;
 export interface PickersPorts {
   home: HTMLElement;
   redraw(): void;
-  /** A choice was made for the text that stands there. */
-  rewrite(): void;
+  /** A choice was made for the text that stands there; it holds when `taken` says so. */
+  rewrite(taken?: Promise<boolean>): void;
   isResult(): boolean;
   openWords(field: string): void;
 }
@@ -71,7 +71,7 @@ export function createPickers(u2: U2, { home, redraw, rewrite, isResult, openWor
     u2.closePops();
     if (key === 'model') u2.pickFamily(value);
     else u2.pickDim(key, value);
-    if (isResult()) rewrite();
+    if (isResult()) rewrite(key === 'model' ? u2.engine.pickers.modelTaken() : undefined);
   }
 
   const row = (key: PickerKey, { value, label }: DimOption) => {

@@ -64,15 +64,17 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
     redraw();
   }
 
-  async function rewriteLast() {
+  async function rewriteLast(taken?: Promise<boolean>) {
     const shown = record();
-    if (!shown?.raw.trim() || engine.result.restyleBusy()) return;
+    if (!shown?.raw.trim() || rewriter() || engine.result.restyleBusy()) return;
     const typed = isEdited() ? currentText() : '';
     const mine = { by: u2.famName(), number: shown.number };
     const startedAt = performance.now();
     rewriting = mine;
     redraw();
-    const outcome = await engine.result.restyleResult();
+    // The service writes with the model that it knows of: sent at once, the text could come from the one before.
+    const isTaken = !taken || (await taken);
+    const outcome = isTaken && record()?.number === mine.number ? await engine.result.restyleResult() : 'ignored';
     if (rewriting === mine) rewriting = { by: '', number: 0 };
     if (outcome === 'written') {
       rewritten = { by: mine.by, ms: performance.now() - startedAt };
@@ -102,7 +104,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
     if (answer.ok) {
       if (record()?.number === number && record()?.styled === sent) baseText = sent;
       u2.toast(tr('Запомнил — так и буду писать'));
-    } else u2.toast(answer.message || tr('Не получилось — попробуйте ещё раз'));
+    } else u2.toast(answer.message || tr('Не получилось — попробуйте ещё раз'), null, 'err');
     redraw();
   }
 
