@@ -12,6 +12,15 @@ test('dictates, chooses a tone and goes on by the keyboard alone', async ({ desk
   await input.focusWindow(await input.findWindow('name', '^Murvo$'));
   const isAt = (selector: string) => main.until(`document.activeElement.matches(${JSON.stringify(selector)})`);
 
+  // A list that is open when the speech begins would lie over it.
+  await main.click('.rail .tool');
+  await isAt('.picker .is-on');
+  await main.evaluate('murvo.requestToggle()');
+  await main.until('document.querySelector("#home").matches(".is-live")');
+  expect(await main.evaluate('document.querySelector(".picker")')).toBeNull();
+  await input.press('Escape');
+  await main.until('!document.querySelector("#home").matches(".is-live")');
+
   await main.evaluate('document.querySelector("#tp-model").focus()');
   await input.press('Tab');
   await isAt('.orb');

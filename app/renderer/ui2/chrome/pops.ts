@@ -24,11 +24,13 @@ declare module '../core' {
     openPop(pop: Pop): void;
     /** Tells whether there was one to close. */
     closePops(): boolean;
+    /** Closes the one whose control stands in there. */
+    closePopsOf(area: Element): void;
   }
 }
 
 /** One pop-up at a time. A press elsewhere, the focus going elsewhere, Escape and a switch of screens close it. */
-export const joinPops: Join<'makePop' | 'openPop' | 'closePops'> = ({ on }) => {
+export const joinPops: Join<'makePop' | 'openPop' | 'closePops' | 'closePopsOf'> = ({ on }) => {
   let open: Pop | null = null;
 
   function closePops(): boolean {
@@ -75,5 +77,6 @@ export const joinPops: Join<'makePop' | 'openPop' | 'closePops'> = ({ on }) => {
     },
     openPop,
     closePops,
+    closePopsOf: (area) => void (open?.opener && area.contains(open.opener) && closePops()),
   };
 };

@@ -111,6 +111,8 @@ export const joinHome: Join<'syncVoiceRing'> = (u2: U2) => {
   u2.on('homeState', (state) => {
     live.end();
     if (shown === 'res' && state !== 'result') card.keepTyped();
+    // Their controls make room for something else.
+    if (MODES[state] !== shown) u2.closePopsOf(home);
     shown = MODES[state];
     enter[state]?.();
     // While a text is written there is nothing to press, and nothing has the focus.
