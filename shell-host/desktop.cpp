@@ -22,7 +22,8 @@ static constexpr auto PORTAL_PATH = "/org/freedesktop/portal/desktop";
 static constexpr auto SETTINGS = "org.freedesktop.portal.Settings";
 static constexpr auto APPEARANCE = "org.freedesktop.appearance";
 static constexpr auto COLOUR_SCHEME = "color-scheme";
-static constexpr int POINTER_EVERY_MS = 250;
+static constexpr int POINTER_MOVING_MS = 250;
+static constexpr int POINTER_RESTING_MS = 1000;
 
 const QHash<QString, Desktop::Operation> Desktop::operations{
     {"writeClipboard", &Desktop::writeClipboard},
@@ -91,16 +92,18 @@ void Desktop::watchDisplays() {
 
 /// The system tells nobody when the pointer crosses to another display. Asked here, it costs the program nothing.
 void Desktop::watchPointer() {
-    pointerWatch.setInterval(POINTER_EVERY_MS);
     connect(&pointerWatch, &QTimer::timeout, this, [this] {
-        const QScreen *screen = QGuiApplication::screenAt(QCursor::pos());
+        const QPoint now = QCursor::pos();
+        pointerWatch.setInterval(now == pointer ? POINTER_RESTING_MS : POINTER_MOVING_MS);
+        pointer = now;
+        const QScreen *screen = QGuiApplication::screenAt(now);
         if (!screen || screen->name() == pointerDisplay) return;
         pointerDisplay = screen->name();
         link.send(QJsonObject{{"t", "pointer"}});
     });
     const auto whileSeveral = [this] {
         if (QGuiApplication::screens().size() > 1)
-            pointerWatch.start();
+            pointerWatch.start(POINTER_RESTING_MS);
         else
             pointerWatch.stop();
     };

@@ -3,6 +3,8 @@
 #include <QtCore/QJsonArray>
 #include <QtCore/QJsonObject>
 #include <QtCore/QObject>
+#include <QtCore/QPoint>
+#include <QtCore/QTimer>
 #include <QtDBus/QDBusMessage>
 #include <functional>
 
@@ -40,6 +42,7 @@ private:
 
     void fillMenu(QMenu &menu, const QJsonArray &items);
     void watchDisplays();
+    void watchPointer();
     void watchColours();
     void askLater(QDBusMessage question);
     void readAnswer(const QDBusMessage &answer);
@@ -49,6 +52,9 @@ private:
     Link &link;
     const std::function<QWidget *(int)> windowOf;
     QHash<int, QSystemTrayIcon *> trays;
+    QTimer pointerWatch;
+    QPoint pointer;
+    QString pointerDisplay;
     const bool themeIsDark;
     bool dark;
 };

@@ -19,7 +19,7 @@ export interface PillStatePorts {
   dictation: Pick<PillDictation, 'recordingActive'>;
   agents: PillAgents;
   calls: Pick<CallSubtitles, 'callsOnScreen' | 'callsHudInfo'>;
-  window: Pick<PillWindow, 'window' | 'push' | 'openFor' | 'revive' | 'followCursorDisplay' | 'isFlat'>;
+  window: Pick<PillWindow, 'window' | 'push' | 'openFor' | 'revive' | 'followCursorDisplay' | 'cameToRest' | 'isFlat'>;
   visibility(): Pick<PillVisibility, 'stateComes' | 'stateSent'>;
 }
 
@@ -68,6 +68,7 @@ export function createPillStates(ports: PillStatePorts) {
   function sendHud<State extends PillState>(state: State, extra?: PillExtras[State]): void {
     const [next, fields] = state === 'idle' ? atRest(extra ?? {}) : [state, extra ?? {}];
     if (next === 'recording' && last !== 'recording') window.followCursorDisplay();
+    if (next === 'idle') window.cameToRest();
     last = next;
     lastExtra = fields;
     sent += 1;

@@ -68,6 +68,7 @@ export function startPill(change: Partial<PillPorts> = {}) {
     kept: null as string | null,
     roles: [] as PillListItem[],
   };
+  let crossed = () => {};
   const log: string[] = [];
   const line = (text: unknown) => void log.push(String(text));
   const logger = { info: line, warn: line, error: line };
@@ -105,6 +106,10 @@ export function startPill(change: Partial<PillPorts> = {}) {
         pointer: () => world.pointer,
         composited: () => world.composited,
         onChange: () => () => {},
+        onPointerCrossed(listener) {
+          crossed = listener;
+          return () => {};
+        },
       },
       colours: { isDark: () => world.dark, onChange: () => () => {} },
       menus: { popup: async () => {}, setApplicationMenu() {} },
@@ -189,6 +194,11 @@ export function startPill(change: Partial<PillPorts> = {}) {
     messages,
     /** The last message that carried a state to draw. */
     shown: () => messages().findLast((message): message is PillStateMessage => 'strings' in message),
+    movePointer(to: Point) {
+      const before = nearest(world.pointer);
+      world.pointer = to;
+      if (nearest(to) !== before) crossed();
+    },
     /** As the page asks. */
     call: async (verb: string, payload?: object) =>
       (await first.options.messages.request('hud-call', { verb, payload }, first.window)) as Record<string, unknown>,

@@ -18,14 +18,21 @@ describe("the pill's place", () => {
   it('follows the pointer to another display at rest, and stays where a dictation began', () => {
     const pill = startPill();
     pill.world.displays = [FULL_HD, SECOND];
+    const [left, right] = [480, 1920 + 480];
     pill.sendHud('recording');
-    pill.world.pointer = { x: 2000, y: 5 };
-    pill.sendHud('recording');
+    pill.movePointer({ x: 2000, y: 5 });
     pill.sendHud('processing');
-    expect(pill.window.now.bounds.x).toBe(480);
+    vi.advanceTimersByTime(1000);
+    expect(pill.window.now.bounds.x).toBe(left);
     pill.sendHud('idle');
+    vi.advanceTimersByTime(1000);
+    expect(pill.window.now.bounds.x).toBe(right);
+    pill.movePointer({ x: 5, y: 5 });
+    expect(pill.window.now.bounds.x).toBe(left);
+    pill.sendHud('processing');
+    pill.movePointer({ x: 2000, y: 5 });
     pill.sendHud('recording');
-    expect(pill.window.now.bounds.x).toBe(1920 + 480);
+    expect(pill.window.now.bounds.x).toBe(right);
   });
 });
 

@@ -15,7 +15,8 @@ const FIRST: Size = { width: 420, height: 96 };
 /** For the highest state and the widest. */
 const FIXED: Size = { width: 960, height: 500 };
 const AT_REST: Size = { width: 36, height: 8 };
-const FOLLOW_EVERY_MS = 250;
+/** The picture of what it has just shown must be gone before its window moves. */
+const FOLLOW_AFTER_MS = 250;
 /** A page that dies sooner would only die again. */
 const WORTH_RELOADING_MS = 10_000;
 
@@ -103,7 +104,6 @@ export function createPillWindow(ports: PillWindowPorts) {
   let margin = PAD;
   let isCutAway = false;
   let displayId: string | null = null;
-  let follow: NodeJS.Timeout | undefined;
   let loadedAt = 0;
 
   const window = () => (current && !current.isDestroyed() ? current : null);
@@ -154,13 +154,8 @@ export function createPillWindow(ports: PillWindowPorts) {
     if (displays.nearest(displays.pointer()).id !== displayId) positionHud();
   }
 
-  function displaysChanged(): void {
-    positionHud();
-    clearInterval(follow);
-    if (displays.all().length < 2) return;
-    follow = setInterval(() => {
-      if (hudLastState() === 'idle') followCursorDisplay();
-    }, FOLLOW_EVERY_MS);
+  function followAtRest(): void {
+    if (hudLastState() === 'idle') followCursorDisplay();
   }
 
   function watchPage(made: ShellWindow): void {
@@ -188,6 +183,8 @@ export function createPillWindow(ports: PillWindowPorts) {
     positionHud,
     applyHudShape,
     followCursorDisplay,
+    /** The pointer may have gone to another display during the dictation. */
+    cameToRest: () => void setTimeout(followAtRest, FOLLOW_AFTER_MS),
     regime,
     /** Whatever the page leaves clear is black. */
     isFlat: () => margin === 0,
@@ -207,8 +204,10 @@ export function createPillWindow(ports: PillWindowPorts) {
       current = made;
       platform.floatOverlay(made);
       watchPage(made);
-      displays.onChange(displaysChanged);
-      displaysChanged();
+      displays.onChange(positionHud);
+      displays.onPointerCrossed(followAtRest);
+      made.on('show', followAtRest);
+      positionHud();
       // Before it is ever shown, so that its full size never catches a click.
       applyHudShape();
     },

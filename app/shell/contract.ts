@@ -313,6 +313,8 @@ export interface Displays {
   composited(): boolean;
   /** A display came, went or changed its size, scale or work area. */
   onChange(listener: () => void): Stop;
+  /** The pointer has gone to another display. */
+  onPointerCrossed(listener: () => void): Stop;
 }
 
 export interface ClipboardContent {

@@ -49,7 +49,7 @@ export function pixelsToPoints(displays: readonly Display[], pixel: Point): Poin
 }
 
 export function createDisplays(host: Host, asks: Asks, failed: (error: unknown) => void) {
-  const events = createEmitter<{ change: undefined }>(failed);
+  const events = createEmitter<{ change: undefined; crossed: undefined }>(failed);
   let all: readonly Display[] = [NOWHERE];
   let pointer: Point = { x: 0, y: 0 };
 
@@ -60,6 +60,7 @@ export function createDisplays(host: Host, asks: Asks, failed: (error: unknown) 
     events.emit('change', undefined);
   }
   host.on('displays', ({ displays }) => take(displays));
+  host.on('pointer', () => events.emit('crossed', undefined));
 
   return {
     take,
@@ -76,5 +77,6 @@ export function createDisplays(host: Host, asks: Asks, failed: (error: unknown) 
     },
     composited: () => asks.ask({ ask: 'composited' })?.composited !== false,
     onChange: (listener) => events.on('change', listener),
+    onPointerCrossed: (listener) => events.on('crossed', listener),
   } satisfies Displays & { take(displays: unknown): void };
 }
