@@ -26,7 +26,7 @@ import { createTakes } from './take';
 export interface DictationPorts
   extends Pick<
       RecordingPorts,
-      'mainWindow' | 'shortcuts' | 'playSound' | 'triggers' | 'prepareCodeWords' | 'warmLocal' | 'keepClipboard'
+      'mainWindow' | 'shortcuts' | 'playSound' | 'triggers' | 'prepareCodeWords' | 'warmLocal' | 'prepareInsertion'
     >,
     Pick<OutcomePorts, 'iconFor' | 'rememberHistoryFacts' | 'setLastDictation'>,
     Pick<AgentHandoffPorts, 'platform'>,

@@ -34,8 +34,8 @@ export interface RecordingPorts {
   recordingStarted(): void;
   /** Loads the computer's own recogniser when it will hear the recording. */
   warmLocal(): void;
-  /** The text will have to take the place of the person's own clip. */
-  keepClipboard(): void;
+  /** What can be done for the text to come while the person is speaking. */
+  prepareInsertion(): void;
   /** At the key-up, while the page is still busy with the sound: where the text will go, and how it is written there. */
   notePasteTarget(): void;
   prepareCodeWords(): void;
@@ -157,12 +157,11 @@ export function createRecording(ports: RecordingPorts) {
     take.phase = 'recording';
     mainWindow.send('rec-start', { at: Date.now(), serial: take.number });
     armRecordCap(take);
-    // All this can take a moment, and the page should hear first.
+    // Both can take a moment, and the page should hear first.
     setImmediate(() => {
       if (takes.open() !== take) return;
       grabEnter();
       ports.warmLocal();
-      ports.keepClipboard();
     });
   }
 
@@ -221,6 +220,7 @@ export function createRecording(ports: RecordingPorts) {
     take.heard = true;
     take.startedAt = Date.now();
     ports.playSound('start.wav');
+    ports.prepareInsertion();
   }
 
   /** The page has nothing to hand over. */

@@ -152,7 +152,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     },
     prepareCodeWords: () => {},
     warmLocal: () => {},
-    keepClipboard: () => {},
+    prepareInsertion: () => {},
     iconFor: () => null,
     rememberHistoryFacts: (id, fact) => {
       facts[id] = fact;

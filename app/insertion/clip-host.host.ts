@@ -187,7 +187,8 @@ async function readWhole(): Promise<Clip | null> {
   const mine = whole;
   const clip = await mine.clip;
   if (!clip && whole === mine) whole = null;
-  return clip;
+  // Copied over meanwhile, it may be half of either.
+  return clipboard.copies() > copies ? null : clip;
 }
 
 async function hold(): Promise<{ held: boolean }> {

@@ -147,6 +147,16 @@ describe('a dictation', () => {
     expect(words.apply('get user by id').text).toBe('get user by id');
   });
 
+  it('knows the names at once when the project was read while the person spoke', async () => {
+    const { words, log } = codeWords();
+    words.readAhead();
+    await vi.waitFor(() => expect(log).toHaveLength(1));
+    expect(words.apply('get user by id').names).toEqual([]);
+    words.prepareCodeWords();
+    await vi.waitFor(() => expect(words.apply('get user by id').text).toBe('getUserById'));
+    expect(log).toHaveLength(1);
+  });
+
   it.each([
     ['into another program', { cls: 'gedit' }],
     ['into an idle multiplexer', { cls: 'xterm', idleS: 70 }],

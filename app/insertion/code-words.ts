@@ -30,7 +30,7 @@ interface CacheEntry {
   lexicon: Lexicon | null;
 }
 
-/** Writes the names of the open project as its source does. Built at the key-up; a paste never waits for it. */
+/** Writes the names of the open project as its source does. A paste never waits for them. */
 export function createCodeWords({ platform, logger, background, ...ports }: CodeWordsPorts) {
   const cache = new Map<string, CacheEntry>();
   let current: { root: string; at: number } | null = null;
@@ -62,28 +62,45 @@ export function createCodeWords({ platform, logger, background, ...ports }: Code
     );
   }
 
-  async function findProject(): Promise<string> {
+  async function openFolder(): Promise<string> {
     const cls = (await (platform.focusedAppId?.() ?? ports.pasteTargetClass())).toLowerCase();
     if (editorOf(cls)) return editorProject(cls, await platform.focusedWindowTitle());
     return ports.isTerminalClass(cls) ? tmuxActivePanePath() : '';
+  }
+
+  async function findProject(): Promise<string | null> {
+    const root = await openFolder();
+    // The home folder holds everything, so it is no project.
+    return root && root !== homedir() && isFolder(root) ? root : null;
+  }
+
+  async function readProject(): Promise<void> {
+    const root = await findProject();
+    if (root) lexiconFor(root);
   }
 
   async function prepare(): Promise<void> {
     const mine = ++search;
     current = null;
     const root = await findProject();
-    // The home folder holds everything, so it is no project.
-    if (mine !== search || !root || root === homedir() || !isFolder(root)) return;
+    if (mine !== search || !root) return;
     current = { root, at: Date.now() };
     lexiconFor(root);
   }
 
+  const isOn = () => ports.settings().codeWords !== false;
+
   return {
     editorOf,
 
+    /** While the person speaks: a large project takes longer to read than a sentence to be written. */
+    readAhead(): void {
+      if (isOn()) background('code words', readProject);
+    },
+
     /** At a key-up that leads to a dictation. */
     prepareCodeWords(): void {
-      if (ports.settings().codeWords !== false) background('code words', prepare);
+      if (isOn()) background('code words', prepare);
     },
 
     apply(text: string): { text: string; names: string[] } {

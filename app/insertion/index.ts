@@ -99,8 +99,9 @@ export function createInsertion(ports: InsertionPorts) {
       insertion,
       paste,
       prepareCodeWords: codeWords.prepareCodeWords,
-      keepClipboard() {
+      prepareInsertion() {
         if (settings().restoreClipboard) readAhead();
+        codeWords.readAhead();
       },
       iconFor: icons.iconFor,
       rememberHistoryFacts: historyApps.rememberHistoryFacts,
