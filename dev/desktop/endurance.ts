@@ -11,6 +11,13 @@ const COUNT = Number(process.argv[2]) || 200;
 const WARM = 20;
 const MOST_GROWTH = 1.1;
 
+/** Node.js would let garbage grow for hundreds of dictations, and a leak could not be told from it. */
+const COLLECTING = `
+  import { setFlagsFromString } from 'node:v8';
+  import { runInNewContext } from 'node:vm';
+  setFlagsFromString('--expose-gc');
+  setInterval(runInNewContext('gc'), 2000).unref();`;
+
 /** Each dictation has a text of its own, so that a lost one and one that came twice show. */
 let number = 0;
 const textOf = (one: number) => `Number ${one}.`;
@@ -65,4 +72,7 @@ async function endure({ desktop, murvo }: Stage): Promise<void> {
   if (faults.length > 0) process.exitCode = 1;
 }
 
-await onStage(endure, { ear: toldEar(() => `number ${number}`) });
+await onStage(endure, {
+  service: { ear: toldEar(() => `number ${number}`) },
+  environment: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(COLLECTING)}` },
+});

@@ -8,12 +8,19 @@ export interface Stage {
   murvo: Murvo;
 }
 
+export interface StageOptions {
+  service?: ServiceOptions;
+  /** Variables for the program. */
+  environment?: Record<string, string>;
+}
+
 /** Does this with the program running and signed in, on a desktop and with a service of its own. */
-export async function onStage(work: (stage: Stage) => Promise<void>, options: ServiceOptions = {}): Promise<void> {
+export async function onStage(work: (stage: Stage) => Promise<void>, options: StageOptions = {}): Promise<void> {
   const desktop = await createDesktop();
-  const service = await createService({ port: 0, ...options });
+  const service = await createService({ port: 0, ...options.service });
   try {
     const murvo = desktop.createMurvo({ settings: { apiBaseUrl: service.url, welcomed: true } });
+    Object.assign(murvo.environment, options.environment);
     await murvo.start();
     await murvo.signUp();
     await work({ desktop, service, murvo });
