@@ -1,5 +1,4 @@
 import { html, nothing, render } from 'lit-html';
-import { ask } from '../../kit/ask';
 import type { Join } from '../core';
 import type { IconName } from '../core/icons';
 import type { Screen } from '../core/routing';
@@ -8,8 +7,6 @@ declare module '../core' {
   interface U2 {
     /** How many answers of the support nobody has read. */
     setSupportUnread(count: number): void;
-    /** Asks again how many of today's questions are left. */
-    refreshDaily(): Promise<void>;
   }
 }
 
@@ -25,16 +22,17 @@ interface Item {
 }
 
 /** What waits for the person: a new version, today's questions, an answer of the support. */
-export const joinBell: Join<'setSupportUnread' | 'refreshDaily'> = (u2) => {
-  const { api, tr, ic } = u2;
+export const joinBell: Join<'setSupportUnread'> = (u2) => {
+  const { tr, ic } = u2;
   const place = u2.barPlace('bell');
   const read = new Set<string>();
   const panel = u2.makePop({ panel: () => place.querySelector('.menu'), redraw: draw });
-  let questionsLeft = 0;
   let answers = 0;
 
   function items(): Item[] {
     const { avail, ver, canInstall } = u2.updateState;
+    const { goal, today } = u2.daily() ?? { goal: 0, today: 0 };
+    const questionsLeft = goal - today;
     const all: (Item | false)[] = [
       avail && {
         id: `upd-${ver}`,
@@ -59,13 +57,6 @@ export const joinBell: Join<'setSupportUnread' | 'refreshDaily'> = (u2) => {
       },
     ];
     return all.filter((item): item is Item => item !== false);
-  }
-
-  async function refreshDaily() {
-    const count = await ask(() => api.traitsDaily());
-    const left = Number(count?.goal) - Number(count?.today);
-    questionsLeft = Number.isFinite(left) ? Math.max(0, left) : 0;
-    draw();
   }
 
   function setSupportUnread(count: number) {
@@ -123,9 +114,6 @@ export const joinBell: Join<'setSupportUnread' | 'refreshDaily'> = (u2) => {
     );
   }
 
-  u2.on('active', refreshDaily);
-  u2.on('offline', (yes) => void (yes || refreshDaily()));
-  u2.on('lang', draw);
-  u2.on('update', draw);
-  return { setSupportUnread, refreshDaily };
+  for (const event of ['active', 'daily', 'lang', 'update'] as const) u2.on(event, draw);
+  return { setSupportUnread };
 };

@@ -2,6 +2,7 @@ import { joinAccountChange } from './account-change';
 import { joinApps } from './apps';
 import { joinBasics } from './basics';
 import { joinClock } from './clock';
+import { joinDaily } from './daily';
 import { joinEngineEvents } from './engine-events';
 import { joinIcons } from './icons';
 import { joinJournal } from './journal';
@@ -22,4 +23,5 @@ export const CORE = [
   joinEngineEvents,
   joinApps,
   joinJournal,
+  joinDaily,
 ] as const;

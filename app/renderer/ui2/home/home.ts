@@ -16,13 +16,6 @@ import { createStrip } from './strip';
 import { followPointer } from './tilt';
 import { createViews } from './views';
 
-declare module '../core' {
-  interface U2 {
-    /** Reads again how many of the day's questions were answered. */
-    syncVoiceRing(): Promise<void>;
-  }
-}
-
 const MODES: Record<HomeState, StageMode> = { idle: 'idle', listening: 'live', processing: 'work', result: 'res' };
 
 /** Where the keyboard goes on when the control that had the focus is out of sight. */
@@ -33,7 +26,7 @@ const LEFT = ['.orb', '.act', '.rbar button'].map((control) => `${control}:focus
 const TOLD: Record<StageMode, string> = { idle: '', live: 'СЛУШАЮ', work: 'Murvo пишет', res: 'НАПИСАНО' };
 
 /** The first screen: here a dictation is started and followed, and its text handled. */
-export const joinHome: Join<'syncVoiceRing'> = (u2: U2) => {
+export const joinHome: Join = (u2: U2) => {
   const { engine, tr } = u2;
   const home = document.createElement('div');
   home.id = 'home';
@@ -53,7 +46,7 @@ export const joinHome: Join<'syncVoiceRing'> = (u2: U2) => {
     rewrite: (taken) => card.rewriteLast(taken),
   });
   const strip = createStrip(u2, { redraw, openWords: openWords(u2) });
-  const rail = createRail(u2, { redraw, pickers });
+  const rail = createRail(u2, pickers);
   const last = createLast(u2, { home, redraw });
   const composer = createComposer(u2, { home, redraw, pickers, stir: () => stage.stir() });
   const card = createResultCard(u2, { home, redraw, pickers });
@@ -128,9 +121,8 @@ export const joinHome: Join<'syncVoiceRing'> = (u2: U2) => {
   // The first drawing of a result comes just before its state.
   u2.on('result', () => void (shown === 'res' && card.fill()));
   u2.on('homeNotice', notice.show);
-  u2.on('active', rail.syncVoiceRing);
 
-  for (const event of ['lang', 'ear', 'apps', 'model', 'offline'] as const) u2.on(event, redraw);
+  for (const event of ['lang', 'ear', 'apps', 'daily', 'model', 'offline'] as const) u2.on(event, redraw);
   engine.choices.onChange(redraw);
   engine.dictionary.onChange(redraw);
 
@@ -156,5 +148,5 @@ export const joinHome: Join<'syncVoiceRing'> = (u2: U2) => {
     closeComposer: () => composer.setTyping(false),
     stepStrip: strip.step,
   });
-  return { syncVoiceRing: rail.syncVoiceRing };
+  return {};
 };

@@ -1,5 +1,4 @@
 import { html, nothing, svg } from 'lit-html';
-import { ask } from '../../kit/ask';
 import type { U2 } from '../core';
 import type { IconName } from '../core/icons';
 import type { createPickers, PickerKey } from './pickers';
@@ -7,23 +6,9 @@ import type { createPickers, PickerKey } from './pickers';
 const CIRCLE = 182.2;
 const USUAL_GOAL = 5;
 
-export interface RailPorts {
-  redraw(): void;
-  pickers: Pick<ReturnType<typeof createPickers>, 'press' | 'isOpen'>;
-}
-
 /** The tools at the home's edge: three choices, the words and the voice. */
-export function createRail(u2: U2, { redraw, pickers }: RailPorts) {
-  const { api, engine, ic, tr } = u2;
-  let questions = { today: 0, goal: USUAL_GOAL };
-
-  /** The day's questions about the person's style. */
-  async function syncVoiceRing() {
-    const { goal, today } = (await ask(() => api.traitsDaily())) ?? {};
-    const asked = Number.isFinite(goal) ? Number(goal) : USUAL_GOAL;
-    questions = { goal: asked, today: Number.isFinite(today) ? Math.min(Number(today), asked) : 0 };
-    redraw();
-  }
+export function createRail(u2: U2, pickers: Pick<ReturnType<typeof createPickers>, 'press' | 'isOpen'>) {
+  const { engine, ic, tr } = u2;
 
   const fly = (title: string, value: string) => html`<span class="fly"><small>${tr(title)}</small>${value}</span>`;
 
@@ -41,7 +26,7 @@ export function createRail(u2: U2, { redraw, pickers }: RailPorts) {
   };
 
   function ring() {
-    const { today, goal } = questions;
+    const { today, goal } = u2.daily() ?? { today: 0, goal: USUAL_GOAL };
     const arc = goal > 0 ? (today / goal) * CIRCLE : 0;
     const answered = tr('%1 из %2 вопросов', today, goal);
     return html`
@@ -55,7 +40,6 @@ export function createRail(u2: U2, { redraw, pickers }: RailPorts) {
   }
 
   return {
-    syncVoiceRing,
     view: () => html`
       <div class="rail">
         ${choice('tone', 'tone', 'Тон')}

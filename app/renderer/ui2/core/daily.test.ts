@@ -1,0 +1,35 @@
+import { afterEach, expect, it, vi } from 'vitest';
+import { createBus } from '../bus';
+import type { U2 } from '../core';
+import { joinDaily } from './daily';
+
+afterEach(() => void vi.useRealTimers());
+
+it('counts anew for whoever comes back to the window on another day', async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 1, 22) });
+  const bus = createBus();
+  const counts = [
+    { goal: 5, today: 7 },
+    { goal: 5, today: 0 },
+  ];
+  let look = (_isLookedAt: boolean) => {};
+  const activity = {
+    onChange(listener: typeof look) {
+      look = listener;
+    },
+  };
+  const u2 = { ...bus, api: { traitsDaily: async () => counts.shift() }, engine: { activity } };
+  const { daily } = joinDaily(u2 as unknown as U2);
+  const lookAgain = async () => {
+    look(true);
+    await vi.advanceTimersByTimeAsync(0);
+    return daily();
+  };
+
+  bus.emit('active');
+  expect(await lookAgain()).toEqual({ goal: 5, today: 5 });
+  vi.setSystemTime(new Date(2026, 2, 2, 8));
+  expect(await lookAgain()).toEqual({ goal: 5, today: 0 });
+  // Once a day is enough.
+  expect(await lookAgain()).toEqual({ goal: 5, today: 0 });
+});
