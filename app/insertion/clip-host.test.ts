@@ -28,6 +28,7 @@ const create = (session = 'x11', readText = async () => 'read by the shell') =>
     logger: { info: log, warn: log },
     platform: { id: 'linux', sessionType: () => session },
     script: '',
+    copied() {},
     readText,
   });
 

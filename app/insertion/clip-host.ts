@@ -25,6 +25,8 @@ export interface ClipboardReaderPorts {
   platform: Pick<PlatformAdapter, 'id' | 'sessionType'>;
   /** What the reader's process runs. */
   script: string;
+  /** Somebody has copied something this moment. Not every system tells. */
+  copied(): void;
   /** The desktop shell's own read, which waits for the clipboard's owner. */
   readText(): Promise<string>;
 }
@@ -40,7 +42,7 @@ interface Question {
 }
 
 /** One process that answers numbered questions; started by the first one, and again after it has ended. */
-function createReaderProcess(script: string) {
+function createReaderProcess({ script, copied: tell }: Pick<ClipboardReaderPorts, 'script' | 'copied'>) {
   let child: ChildProcess | null = null;
   let lastId = 0;
   /** It tells of copies by itself. */
@@ -60,7 +62,10 @@ function createReaderProcess(script: string) {
   function take(message: unknown): void {
     if (!isRecord(message)) return;
     if (message.watching === true) watching = true;
-    if (message.copied === true) copied = true;
+    if (message.copied === true) {
+      copied = true;
+      tell();
+    }
     if (typeof message.id !== 'number') return;
     const question = questions.get(message.id);
     questions.delete(message.id);
@@ -108,7 +113,7 @@ function createReaderProcess(script: string) {
 /** Reads the clipboard without ever waiting longer than it was told: the text lies with the program that copied it. */
 export function createClipboardReader(ports: ClipboardReaderPorts) {
   const { logger, platform } = ports;
-  const reader = createReaderProcess(ports.script);
+  const reader = createReaderProcess(ports);
   let givenUp = false;
   let failures = 0;
 

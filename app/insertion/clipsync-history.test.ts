@@ -135,6 +135,17 @@ describe('the clipboard’s history', () => {
     expect([service.pushed, state.stored]).toEqual([[], undefined]);
   });
 
+  it('misses no copy that the next one follows at once', async () => {
+    const { history, state, texts } = start();
+    history.startClipboardWatch();
+    for (const text of ['one', 'two', 'three']) {
+      state.clipboard = text;
+      history.copied();
+      await vi.advanceTimersByTimeAsync(50);
+    }
+    expect(texts()).toEqual(['three', 'two', 'one']);
+  });
+
   it.each([
     ['in the middle', 700],
     ['never', 1499],

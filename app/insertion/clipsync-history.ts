@@ -52,6 +52,8 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
   let ownWrites: { text: string; at: number }[] = [];
   let watching = false;
   let reading = false;
+  /** Somebody has copied something since this reading began. */
+  let outdated = false;
   let unread = true;
   /** What is on the clipboard now belongs to what was forgotten, although the watch may not have met it yet. */
   let forgetting = false;
@@ -100,10 +102,18 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     const text = await ports.readClipboardText(READ_MS).catch(() => null);
     reading = false;
     unread = text === null;
-    if (text === null) return;
-    if (!forgetting) return clipboardTook(text);
-    forgetting = false;
-    clipboardSeen = text.trim();
+    if (text !== null) {
+      if (!forgetting) clipboardTook(text);
+      forgetting = false;
+      clipboardSeen = text.trim();
+    }
+    if (outdated) copied();
+  }
+
+  /** The next copy may come before the watch looks again. */
+  function copied(): void {
+    outdated = reading;
+    if (watching) void look();
   }
 
   function watchClipboard(): void {
@@ -140,6 +150,7 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
 
   return {
     requests,
+    copied,
     clipboardHistory: (): readonly Clip[] => clips,
     recentClips,
     persistClipboard,

@@ -58,6 +58,7 @@ export function createInsertion(ports: InsertionPorts) {
   const { readClipboardText, holdClip, readAhead, hasNews } = createClipboardReader({
     ...ports,
     script: path.join(ports.hosts, 'clip-host.js'),
+    copied: () => clips.copied(),
     readText: systemClipboard.readText,
   });
   const clipboard = createClipboardCarrier({

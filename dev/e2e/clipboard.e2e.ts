@@ -14,6 +14,7 @@ test('a frozen program holds up nobody who reads the clipboard', async ({ deskto
     logger: { info() {}, warn() {} },
     platform: { id: 'linux', sessionType: () => 'x11' },
     script: path.resolve('dist/hosts/clip-host.js'),
+    copied() {},
     readText: async () => 'not from the reader',
   });
   await until('the reader', async () => (await readClipboardText()) === '');
@@ -83,11 +84,12 @@ test('what is copied anywhere is in the history until it is forgotten', async ({
     murvo.main.until(`murvo.clipboardRecent().then((texts) => texts.join() === ${JSON.stringify(texts.join())})`);
   await copy(desktop.session, 'one');
   await recent(['one']);
-  await copy(desktop.session, 'two');
-  await recent(['two', 'one']);
+  // Faster than the watch looks.
+  for (const text of ['two', 'three', 'four']) await copy(desktop.session, text);
+  await recent(['four', 'three', 'two', 'one']);
   await murvo.quit();
   await murvo.start();
-  await recent(['two', 'one']);
+  await recent(['four', 'three', 'two', 'one']);
   await murvo.main.evaluate('murvo.clipboardForget()');
   await recent([]);
 });
