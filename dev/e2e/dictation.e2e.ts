@@ -67,6 +67,7 @@ test.describe('an answer that comes late', () => {
     said = [{ text: 'one', answer: first.given }, { text: 'two' }, { text: 'three', answer: third.given }];
 
     await dictate(desktop, murvo);
+    await murvo.pill.until('__pill.state() === "write"');
     const shown = await watchPill(murvo);
     await dictate(desktop, murvo);
     await holds('Two.');
