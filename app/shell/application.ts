@@ -7,6 +7,7 @@ import type { ShellApp, ShellFolders, ShellWindow, SlowCall } from './contract';
 import { createEmitter } from './events';
 import type { Host } from './host';
 import { createInstanceLock } from './instance';
+import { systemCalls } from './system-calls';
 
 interface AppEvents {
   'second-launch': string[];
@@ -65,6 +66,12 @@ function startAfterThisOne(commandLine: readonly string[]): void {
   waiting.unref();
 }
 
+/**
+ * The ordinary way out waits for what the threads of libraries are in: a keyring that asks for its password, a name
+ * server that is silent. Nobody could start the program again until then.
+ */
+const leave = (code: number) => systemCalls().exit(code);
+
 export interface AppPorts {
   host: Host;
   folders: ShellFolders;
@@ -88,7 +95,7 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
     events.emit('quit-begins', undefined);
     for (const window of windows()) window.destroy();
     events.emit('about-to-quit', undefined);
-    void host.end().then(() => process.exit(0));
+    void host.end().then(() => leave(0));
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, quit);
 
@@ -114,7 +121,7 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
     onQuitBegins: (listener) => events.on('quit-begins', listener),
     onAboutToQuit: (listener) => events.on('about-to-quit', listener),
     // The host sees the end of the link and leaves too.
-    exit: (code) => process.exit(code),
+    exit: leave,
     // Somebody has asked for it and wants to see it, also when the login had started this one.
     relaunch: () => startAfterThisOne([...command, ...process.argv.slice(2).filter((text) => text !== '--autostart')]),
     onAnyWindowFocused: (listener) => events.on('focused', listener),

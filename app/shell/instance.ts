@@ -1,18 +1,9 @@
 import { closeSync, constants, openSync, writeSync } from 'node:fs';
-import { createRequire } from 'node:module';
 import { Socket } from 'node:net';
 import path from 'node:path';
+import { systemCalls } from './system-calls';
 
 const EXCLUSIVE_AT_ONCE = 2 | 4;
-
-function systemCalls() {
-  const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi');
-  const library = koffi.load(null);
-  return {
-    flock: library.func('int flock(int, int)') as (file: number, operation: number) => number,
-    mkfifo: library.func('int mkfifo(const char *, uint)') as (path: string, mode: number) => number,
-  };
-}
 
 function readCommandLine(line: string): string[] {
   try {
