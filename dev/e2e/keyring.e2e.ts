@@ -1,0 +1,25 @@
+import { expect } from 'vitest';
+import { test } from '../desktop/testing';
+
+const isIn = (state: string) => `murvo.getState().then(({ state }) => state === "${state}")`;
+
+test('starts and quits while the keyring asks for its password, and signs in when it has got it', async ({
+  desktop,
+  murvo,
+}) => {
+  await murvo.start();
+  await murvo.signUp();
+  await murvo.quit();
+  const service = ['--dest=org.freedesktop.secrets', '/org/freedesktop/secrets', 'org.freedesktop.Secret.Service.Lock'];
+  const login = 'array:objpath:/org/freedesktop/secrets/collection/login';
+  await desktop.session.run('dbus-send', ['--session', '--print-reply', ...service, login]);
+
+  await murvo.start();
+  await murvo.main.until(isIn('auth'));
+  expect(await murvo.quit()).toBe(0);
+
+  await murvo.start();
+  await desktop.input.focusWindow(await desktop.input.findWindow('name', 'Unlock'));
+  await desktop.input.type('murvo\n');
+  await murvo.main.until(isIn('main'));
+});
