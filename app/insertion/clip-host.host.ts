@@ -24,9 +24,9 @@ const FORMS = [
   'x-special/gnome-copied-files',
   'application/x-kde-cutselection',
   'chromium/x-web-custom-data',
-  // By it other programs know that they must not keep the clip.
-  'x-kde-passwordManagerHint',
 ];
+/** By it password managers ask for their clips not to be kept. */
+const HINT = 'x-kde-passwordManagerHint';
 const TEXT = 'UTF8_STRING';
 const MOST_BYTES = 32 * 1024 * 1024;
 const WHOLE_MS = 3000;
@@ -147,13 +147,22 @@ async function takeAll(clipboard: ClipConnection): Promise<Clip | null> {
   };
   const targets = await take('TARGETS');
   if (!targets) return null;
-  for (const form of [TEXT, ...FORMS].filter((each) => clipboard.isOffered(each, targets))) {
+  for (const form of [TEXT, HINT, ...FORMS].filter((each) => clipboard.isOffered(each, targets))) {
     const bytes = await take(form);
     if (!bytes) continue;
     clip[form] = bytes;
     room -= bytes.length;
   }
   return clip;
+}
+
+async function isSecret(clipboard: ClipConnection, timeoutMs: number): Promise<boolean> {
+  const take = async (form: string) => {
+    const answer = await ask(clipboard, form, timeoutMs, MOST_TEXT);
+    return answer === 'refusal' ? undefined : answer?.bytes;
+  };
+  const targets = await take('TARGETS');
+  return targets !== undefined && clipboard.isOffered(HINT, targets) && String(await take(HINT)) === 'secret';
 }
 
 function connected(): ClipConnection | null {
@@ -163,15 +172,16 @@ function connected(): ClipConnection | null {
   return connection;
 }
 
-async function read(timeoutMs: unknown): Promise<ClipRead> {
+async function read(timeoutMs: number, forHistory: boolean): Promise<ClipRead> {
   const clipboard = connected();
   if (!clipboard) return { x: false };
   if (!clipboard.hasOwner()) return { text: '' };
   // Whatever has come until now is late.
   hear(clipboard);
+  if (forHistory && (await isSecret(clipboard, timeoutMs))) return { text: '' };
   const copies = clipboard.copies();
   if (known?.copies === copies) return known.answer;
-  const answer = await askText(clipboard, Math.max(LEAST_MS, Number(timeoutMs) || USUAL_MS));
+  const answer = await askText(clipboard, timeoutMs);
   // An empty answer may be a program that was not ready yet.
   if (answer.text || answer.more) known = { copies, answer };
   return answer;
@@ -207,7 +217,8 @@ function giveHeld(): { clip: Clip | null } {
 }
 
 const operations: Record<string, (request: Record<string, unknown>) => unknown> = {
-  'clip.read': ({ timeoutMs }) => read(timeoutMs),
+  'clip.read': ({ timeoutMs, forHistory }) =>
+    read(Math.max(LEAST_MS, Number(timeoutMs) || USUAL_MS), forHistory === true),
   'clip.ahead': async () => ({ read: (await readWhole()) !== null }),
   'clip.hold': hold,
   'clip.held': giveHeld,

@@ -125,10 +125,10 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
     reader.end('given up');
   }
 
-  async function readWithReader(timeoutMs: number): Promise<string | null> {
+  async function readWithReader(timeoutMs: number, forHistory: boolean): Promise<string | null> {
     let result: ClipRead;
     try {
-      result = await reader.ask('clip.read', { timeoutMs });
+      result = await reader.ask('clip.read', { timeoutMs, forHistory });
     } catch (failure) {
       failures += 1;
       if (failures >= MOST_FAILURES && !givenUp) {
@@ -149,10 +149,14 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
   const within = <Result>(timeoutMs: number, read: Promise<Result>): Promise<Result | null> =>
     Promise.race([read.catch(() => null), pause(timeoutMs).then(() => null)]);
 
+  const readText = (timeoutMs: number, forHistory: boolean) =>
+    within(timeoutMs, hasReader() ? readWithReader(timeoutMs, forHistory) : ports.readText());
+
   return {
     /** Null: not in time, or too long. */
-    readClipboardText: (timeoutMs = USUAL_MS): Promise<string | null> =>
-      within(timeoutMs, hasReader() ? readWithReader(timeoutMs) : ports.readText()),
+    readClipboardText: (timeoutMs = USUAL_MS) => readText(timeoutMs, false),
+    /** Empty for what a password manager has marked as secret. */
+    readForHistory: (timeoutMs: number) => readText(timeoutMs, true),
     /**
      * Keeps the clip in all its forms, pictures and files too, and gives the way to have it back. Null: not in time, or
      * there is none.

@@ -19,8 +19,6 @@ export interface CarrierPorts {
   holdClip(timeoutMs: number): Promise<HeldClip | null>;
   /** The program's own write, which the clipboard watch passes by. */
   writeOwnClipboard(content: ClipboardContent): void;
-  /** Tells the clipboard watch of a clip before it is replaced. */
-  saw(text: string): void;
   settings(): { readonly restoreClipboard: boolean };
   /**
    * The end of what the person's own keys are doing, or null. Sending keys lets go of held modifiers, and would cut short
@@ -83,7 +81,6 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     const end = Date.now() + READ_TIMEOUT_MS;
     const text = await read();
     if (taken && text !== null && isSame(text, taken.text)) return taken.before;
-    if (text) ports.saw(text);
     const held = await ports.holdClip(end - Date.now()).catch(() => null);
     if (held) return { text: text ?? '', held };
     // A clipboard that is empty or silent now holds nothing newer of theirs.

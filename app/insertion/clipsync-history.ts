@@ -160,10 +160,6 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
       ownWrites.push({ text: (content.text ?? '').trim(), at: Date.now() });
       ports.write(content);
     },
-    /** Something on the clipboard that was read elsewhere, and may be gone when the watch looks next. */
-    saw(text: string): void {
-      if (!forgetting) clipboardTook(text);
-    },
 
     /** With the clips of the last run. */
     startClipboardWatch(): void {

@@ -55,7 +55,7 @@ export function createInsertion(ports: InsertionPorts) {
       set: (token, items) => apiClient.historyAppsSet(settings().apiBaseUrl, token, items),
     },
   });
-  const { readClipboardText, holdClip, readAhead, hasNews } = createClipboardReader({
+  const { readClipboardText, readForHistory, holdClip, readAhead, hasNews } = createClipboardReader({
     ...ports,
     script: path.join(ports.hosts, 'clip-host.js'),
     copied: () => clips.copied(),
@@ -66,13 +66,12 @@ export function createInsertion(ports: InsertionPorts) {
     readClipboardText,
     holdClip,
     writeOwnClipboard: (content) => clips.writeOwnClipboard(content),
-    saw: (text) => clips.saw(text),
   });
   // Past the carrier, an insertion would give an older clip back over it.
   const copy = (text: string) => clipboard.leave(text, systemClipboard.writeText);
   const clips = createClipboardHistory({
     ...ports,
-    readClipboardText,
+    readClipboardText: readForHistory,
     hasNews,
     write: systemClipboard.write,
     copy,

@@ -19,7 +19,6 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     held: null as Promise<void> | null,
     /** What the clip is beside its text. */
     formats: undefined as ClipboardContent['formats'],
-    seen: [] as string[],
   };
   const send = async (keys: string) => {
     if (!desk.keysWork) return { ok: false, method: 'none', error: 'no way' };
@@ -42,7 +41,6 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
       if (lag) setTimeout(write, lag, content);
       else write(content);
     },
-    saw: (text) => desk.seen.push(text),
     settings: () => ({ restoreClipboard }),
     keysInUse: () => desk.held,
   });
@@ -126,13 +124,6 @@ it.each([
   void insertion.insert('two');
   await vi.runAllTimersAsync();
   expect(desk).toMatchObject({ editor: ['one', 'two'], clip, formats });
-});
-
-it('tells the history of a clip that it replaces before anybody has looked at it', async () => {
-  const { desk, insertion } = desktop();
-  for (const text of ['one', 'two']) void insertion.insert(text);
-  await vi.runAllTimersAsync();
-  expect(desk.seen).toEqual(['mine']);
 });
 
 function copyAfter(ms: number, text: string) {

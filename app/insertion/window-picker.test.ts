@@ -53,7 +53,6 @@ function picker({ panes = [] as string[], focused = '33554435', clients = CLIENT
       writeOwnClipboard: ({ text = '' }) => {
         desk.clip = text;
       },
-      saw() {},
       settings: () => ({ restoreClipboard: true }),
       keysInUse: () => null,
     }),

@@ -84,6 +84,11 @@ test('what is copied anywhere is in the history until it is forgotten', async ({
     murvo.main.until(`murvo.clipboardRecent().then((texts) => texts.join() === ${JSON.stringify(texts.join())})`);
   await copy(desktop.session, 'one');
   await recent(['one']);
+  const secret = ['-selection', 'clipboard', '-quiet', '-t', 'x-kde-passwordManagerHint'];
+  desktop.session.start('password-manager', 'xclip', secret, { input: 'secret' });
+  await until('the password', async () =>
+    (await desktop.session.run('xclip', ['-selection', 'clipboard', '-o'])).includes('secret'),
+  );
   // Faster than the watch looks.
   for (const text of ['two', 'three', 'four']) await copy(desktop.session, text);
   await recent(['four', 'three', 'two', 'one']);

@@ -62,7 +62,6 @@ function program() {
     writeOwnClipboard: ({ text = '' }) => {
       written = copy(text);
     },
-    saw() {},
     settings,
     keysInUse: () => null,
   });
