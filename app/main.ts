@@ -395,6 +395,8 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     background('the account', account.refreshAccount);
   });
 
+  shell.app.onQuitBegins(dictation.leave);
+  shell.app.holdQuitWhile(dictation.recording.pageHoldsSpeech);
   const lastSteps = [
     shell.shortcuts.unregisterAll,
     triggers.stopUiohook,

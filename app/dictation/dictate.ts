@@ -48,6 +48,8 @@ export interface DictatePorts {
   autoPaste(text: string, historyId: string | null | undefined): Promise<PasteOutcome>;
   rememberLangPair(spoken: string | undefined, written: string | undefined): void;
   localEar: Pick<LocalEar, 'handleDictateLocal'> | null;
+  /** The program quits, and no answer would reach it. */
+  leaving(): boolean;
 }
 
 export type Dictate = ReturnType<typeof createDictate>;
@@ -81,6 +83,11 @@ export function createDictate(ports: DictatePorts) {
   async function dictate(audio: Uint8Array, given: DictateOptions): Promise<DictateReply> {
     const { take } = given;
     const live = ports.claimLiveTake(given.liveSerial);
+    if (ports.leaving()) {
+      live?.cancel();
+      keep(audio, given);
+      return { ok: false, status: 0, message: '' };
+    }
     if (!account.accountCanAct()) {
       live?.cancel();
       // The session ran out while they spoke. It goes out when the same person signs in again.

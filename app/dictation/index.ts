@@ -79,8 +79,10 @@ export function createDictation(ports: DictationPorts) {
   });
   const liveTakes = createLiveTakes({ logger, apiRequest, session, settings, accountCanAct: account.accountCanAct });
   const localTakes = createLocalTakes({ logger, localEar });
+  let leaving = false;
   const dictate = createDictate({
     ...ports,
+    leaving: () => leaving,
     outcome,
     kept,
     send: createDictationRequest({ ...ports, outcome, kept, handleUnauthorized: account.handleUnauthorized }),
@@ -108,6 +110,11 @@ export function createDictation(ports: DictationPorts) {
     recording,
     handoff,
     resendKept,
+    /** The program quits: what is being said goes to the disk, and out after the next start. */
+    leave(): void {
+      leaving = true;
+      recording.endRecording();
+    },
     /** At the start: what nobody could send in a week is given up. */
     pruneKept(): void {
       const dropped = kept.pendingStore.prune().length;

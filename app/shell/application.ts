@@ -66,6 +66,9 @@ function startAfterThisOne(commandLine: readonly string[]): void {
   waiting.unref();
 }
 
+const PAGES_FINISH_WITHIN_MS = 2000;
+const LOOK_AGAIN_MS = 20;
+
 /**
  * The ordinary way out waits for what the threads of libraries are in: a keyring that asks for its password, a name
  * server that is silent. Nobody could start the program again until then.
@@ -87,15 +90,25 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
   const command = launcher ? [launcher] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
   const lock = createInstanceLock(folders.userData, (line) => events.emit('second-launch', line));
   let quitting = false;
+  let needsPages = () => false;
   let shellVersion = '';
+
+  function end(): void {
+    for (const window of windows()) window.destroy();
+    events.emit('about-to-quit', undefined);
+    void host.end().then(() => leave(0));
+  }
 
   function quit(): void {
     if (quitting) return;
     quitting = true;
     events.emit('quit-begins', undefined);
-    for (const window of windows()) window.destroy();
-    events.emit('about-to-quit', undefined);
-    void host.end().then(() => leave(0));
+    const latest = performance.now() + PAGES_FINISH_WITHIN_MS;
+    const endSoon = () => {
+      if (needsPages() && performance.now() < latest) setTimeout(endSoon, LOOK_AGAIN_MS);
+      else end();
+    };
+    endSoon();
   }
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, quit);
 
@@ -119,6 +132,9 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
     onSecondLaunch: (listener) => events.on('second-launch', listener),
     quit,
     onQuitBegins: (listener) => events.on('quit-begins', listener),
+    holdQuitWhile(busy) {
+      needsPages = busy;
+    },
     onAboutToQuit: (listener) => events.on('about-to-quit', listener),
     // The host sees the end of the link and leaves too.
     exit: leave,

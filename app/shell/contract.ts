@@ -73,6 +73,8 @@ export interface ShellApp {
   quit(): void;
   /** Before any window closes. Also comes for SIGTERM, SIGINT and SIGHUP, which quit. */
   onQuitBegins(listener: () => void): Stop;
+  /** A quit that has begun leaves the pages alone while they are busy, two seconds at most. */
+  holdQuitWhile(busy: () => boolean): void;
   /** The last synchronous work; nothing that waits is waited for. */
   onAboutToQuit(listener: () => void): Stop;
   /** Ends at once: no events, no windows asked. */
