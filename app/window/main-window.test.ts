@@ -4,12 +4,17 @@ import { createMainWindow, type MainWindowPorts, sizeFor, windowGround, zoomFor 
 
 /** A window that only remembers whether it was shown, and what happens to it. */
 function open(startedAtLogin = false, composited = true) {
-  const listeners = new Map<string, (() => void)[]>();
-  const show = vi.fn();
+  const listeners = new Map<string, ((event?: unknown) => void)[]>();
+  const [show, reload] = [vi.fn(), vi.fn()];
   const made = {
     on: (name: string, hear: () => void) => listeners.set(name, [...(listeners.get(name) ?? []), hear]),
-    ...{ show, focus() {}, push() {}, setZoom() {}, guardClose() {} },
-    ...{ isDestroyed: () => false, isVisible: () => false, isPageGone: () => false, isMinimised: () => false },
+    ...{ show, reload, focus() {}, push() {}, setZoom() {}, guardClose() {} },
+    ...{
+      isDestroyed: () => false,
+      isVisible: () => show.mock.calls.length > 0,
+      isPageGone: () => false,
+      isMinimised: () => false,
+    },
     ...{ contentHeight: () => 900, zoom: () => 1 },
   } as unknown as ShellWindow;
   const mainWindow = createMainWindow({
@@ -20,13 +25,16 @@ function open(startedAtLogin = false, composited = true) {
     platform: { id: 'linux', windowFlags: () => ({}) },
     theme: () => 'dark',
     startedAtLogin: () => startedAtLogin,
-    pageLoaded() {},
+    ...{ logger: { warn() {} }, pageLoaded() {}, pageDied() {}, pageLeft() {} },
   } as unknown as MainWindowPorts);
   mainWindow.create();
-  const load = () => {
-    for (const name of ['page-loaded', 'ready-to-show']) for (const hear of listeners.get(name) ?? []) hear();
+  const emit = (name: string, event?: object) => {
+    for (const hear of listeners.get(name) ?? []) hear(event);
   };
-  return { mainWindow, show, load, draw: mainWindow.drawn };
+  const load = () => {
+    for (const name of ['page-loaded', 'ready-to-show']) emit(name);
+  };
+  return { mainWindow, show, reload, emit, load, draw: mainWindow.drawn };
 }
 
 describe('the first sight of it', () => {
@@ -54,6 +62,22 @@ describe('the first sight of it', () => {
     quiet.mainWindow.show();
     expect(quiet.show).toHaveBeenCalledOnce();
   });
+});
+
+it('gets a new page when its own dies before the eyes of a person, unless the next would die as soon', () => {
+  vi.useFakeTimers();
+  const { emit, load, draw, reload } = open();
+  const die = () => emit('page-gone', { reason: 'crashed', code: 1 });
+  load();
+  draw();
+  vi.advanceTimersByTime(60_000);
+  die();
+  expect(reload).toHaveBeenCalledOnce();
+  load();
+  vi.advanceTimersByTime(1000);
+  die();
+  expect(reload).toHaveBeenCalledOnce();
+  vi.useRealTimers();
 });
 
 describe('the main window', () => {

@@ -45,6 +45,9 @@ export const zoomFor = (contentHeight: number): number =>
 /** How long a loaded page may take to know its first screen before it is shown as it is, behind its own cover. */
 const DRAWS_WITHIN_MS = 700;
 
+/** A page that dies sooner would only die again. */
+const WORTH_RELOADING_MS = 10_000;
+
 /** Calls once, when the page has loaded and its first screen stands. */
 function createFirstSight(ready: () => void) {
   let isLoaded = false;
@@ -80,6 +83,7 @@ export function createMainWindow(ports: MainWindowPorts) {
   let showWhenReady = false;
   let readyToShow = false;
   let first: ReturnType<typeof createFirstSight> | null = null;
+  let loadedAt = 0;
 
   const window = () => (current && !current.isDestroyed() ? current : null);
 
@@ -125,6 +129,8 @@ export function createMainWindow(ports: MainWindowPorts) {
       logger.warn(`the window's renderer died: ${reason}`);
       ports.pageDied();
       ports.pageLeft();
+      // Without its page nothing is left of the window but a hole that takes clicks.
+      if (made.isVisible() && reason !== 'host-died' && Date.now() - loadedAt > WORTH_RELOADING_MS) made.reload();
     });
     made.on('console', ({ level, text, source, line }) => {
       if (level >= 2) logger.warn(`renderer: ${text}${source ? ` (${source.split('/').at(-1)}:${line})` : ''}`);
@@ -152,6 +158,7 @@ export function createMainWindow(ports: MainWindowPorts) {
     const onScreen = () => made.push('window-onscreen', made.isVisible() && !made.isMinimised());
     made.on('resize', zoomToFit);
     made.on('page-loaded', () => {
+      loadedAt = Date.now();
       zoomToFit();
       onScreen();
       ports.pageLoaded();
