@@ -10,7 +10,6 @@ import { createInstanceLock } from './instance';
 import { systemCalls } from './system-calls';
 
 interface AppEvents {
-  'second-launch': string[];
   'quit-begins': undefined;
   'about-to-quit': undefined;
   focused: ShellWindow;
@@ -88,7 +87,7 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
   // An installed package is started by its launcher, which picks the newest version.
   const launcher = process.env.MURVO_LAUNCHER;
   const command = launcher ? [launcher] : [process.execPath, ...process.execArgv, ...process.argv.slice(1, 2)];
-  const lock = createInstanceLock(folders.userData, (line) => events.emit('second-launch', line));
+  const lock = createInstanceLock(folders.userData);
   let quitting = false;
   let needsPages = () => false;
   let shellVersion = '';
@@ -129,7 +128,7 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
     arguments: process.argv.slice(2),
     folders,
     holdSingleInstance: () => lock.hold(process.argv.slice(2)),
-    onSecondLaunch: (listener) => events.on('second-launch', listener),
+    onSecondLaunch: lock.onLaunch,
     quit,
     onQuitBegins: (listener) => events.on('quit-begins', listener),
     holdQuitWhile(busy) {

@@ -67,7 +67,7 @@ export interface ShellApp {
    */
   holdSingleInstance(): boolean;
   /** In the copy that holds the lock. */
-  onSecondLaunch(listener: (commandLine: readonly string[]) => void): Stop;
+  onSecondLaunch(listener: (commandLine: readonly string[]) => void): void;
 
   /** The ordinary end: quit begins, windows close unasked, about to quit, then the process ends with code 0. */
   quit(): void;

@@ -17,19 +17,22 @@ function readCommandLine(line: string): string[] {
 export interface InstanceLock {
   /** False when another copy holds it; that copy has then been given the command line. */
   hold(commandLine: readonly string[]): boolean;
+  /** In the copy that holds it. Whoever came before this is told of first. */
+  onLaunch(launched: (commandLine: string[]) => void): void;
 }
 
 /**
  * One running copy a folder. The system itself drops the lock when its holder ends, however it ends. The other copies
  * leave word in a pipe beside it.
  */
-export function createInstanceLock(folder: string, launched: (commandLine: string[]) => void): InstanceLock {
+export function createInstanceLock(folder: string): InstanceLock {
   const file = path.join(folder, 'instance.lock');
   const pipe = path.join(folder, 'instance.pipe');
+  let reader: number | undefined;
 
-  function listen(): void {
-    // Open for writing too, or each visitor that leaves would end the stream.
-    const socket = new Socket({ fd: openSync(pipe, constants.O_RDWR | constants.O_NONBLOCK), writable: false });
+  function onLaunch(launched: (commandLine: string[]) => void): void {
+    if (reader === undefined) return;
+    const socket = new Socket({ fd: reader, writable: false });
     let text = '';
     socket.setEncoding('utf8');
     socket.on('error', () => {});
@@ -63,8 +66,10 @@ export function createInstanceLock(folder: string, launched: (commandLine: strin
       }
       // There already from the last run, as a rule.
       mkfifo(pipe, 0o600);
-      listen();
+      // Open for writing too, or each visitor that leaves would end the stream.
+      reader = openSync(pipe, constants.O_RDWR | constants.O_NONBLOCK);
       return true;
     },
+    onLaunch,
   };
 }

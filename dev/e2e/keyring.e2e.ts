@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { test } from '../desktop/testing';
 
@@ -14,7 +15,12 @@ test('starts and quits while the keyring asks for its password, and signs in whe
   const login = 'array:objpath:/org/freedesktop/secrets/collection/login';
   await desktop.session.run('dbus-send', ['--session', '--print-reply', ...service, login]);
 
-  await murvo.start();
+  // Somebody who can't wait opens it from the menu while it still comes up, to stay hidden.
+  const atLogin = murvo.start('--autostart');
+  await pause(2000);
+  expect(await murvo.startAgain()).toBe(0);
+  await atLogin;
+  await desktop.input.findWindow('name', '^Murvo$');
   await murvo.main.until(isIn('auth'));
   expect(await murvo.quit()).toBe(0);
 
