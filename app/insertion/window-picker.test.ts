@@ -1,3 +1,4 @@
+import { hostname } from 'node:os';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { InputResult } from '../platform/contract';
 import { createClipboardCarrier } from './clipboard';
@@ -12,6 +13,7 @@ const CLIENTS = `0x01000003  0 101    google-chrome.Google-chrome  host \u200EDo
 0x04000003  0 104    gnome-shell.Gnome-shell host desk
 0x05000003  0 999    odd.Odd               host helper
 0x06000003 -1 106    org.kde.kate.Kate     host
+0x07000003  0 107    youtube music.YouTube Music ${hostname()} A song on ${hostname()}
 broken line
 `;
 
@@ -75,6 +77,7 @@ it('lists the windows of other programs, topmost first', async () => {
     ['Chrome', 'Docs', false, 'icon of google-chrome.google-chrome'],
     ['Terminal', 'bash', true, 'icon of xterm.xterm'],
     ['Kate', '', false, 'icon of org.kde.kate.kate'],
+    ['YouTube Music', `A song on ${hostname()}`, false, 'icon of youtube music.youtube music'],
   ]);
   expect(await picker({ clients: '' }).listOpenWindows()).toEqual([]);
 });

@@ -1,3 +1,4 @@
+import { hostname } from 'node:os';
 import { PASTE_DELAY_MS } from '../core/constants';
 import type { Logger } from '../core/logger';
 import { pause } from '../core/pause';
@@ -28,6 +29,10 @@ const PANE_ACTIVE_S = 10;
 const ICONS_WAIT_MS = 1200;
 /** Marks of writing direction that programs put round the names in their titles. */
 const DIRECTION_MARKS = /[\u200E\u200F\u202A-\u202E\u2066-\u2069]/g;
+
+/** The name of the computer ends that of the program, which may hold blanks. Windows from elsewhere name another. */
+const LOCAL_WINDOW = new RegExp(`^(.+?)\\s+(?:${hostname().replaceAll('.', '\\.')}|N/A)(?:\\s+(.*))?$`);
+const ANY_WINDOW = /^(\S+)(?:\s+\S+)?\s*(.*)$/;
 
 export interface WindowPickerPorts {
   platform: Pick<
@@ -65,13 +70,14 @@ export function createWindowPicker(ports: WindowPickerPorts) {
   }
 
   function windowRow(line: string, agentInPanes: NamedApp | null, own: readonly number[]): PasteTarget | null {
-    const fields = line.trim().split(/\s+/);
-    const [wid = '', , pid, cls = ''] = fields;
-    if (fields.length < 4) return null;
+    const [wid = '', , pid, ...rest] = line.trim().split(/\s+/);
+    const named = rest.join(' ');
+    const [, cls, fullTitle = ''] = LOCAL_WINDOW.exec(named) ?? ANY_WINDOW.exec(named) ?? [];
+    if (!cls) return null;
     const key = cls.toLowerCase();
     if (PICK_SKIP.some((part) => key.includes(part)) || own.includes(Number(pid))) return null;
 
-    const title = fields.slice(5).join(' ').replace(DIRECTION_MARKS, '');
+    const title = fullTitle.replace(DIRECTION_MARKS, '');
     const terminal = isTerminalWindow(key);
     const agent = terminal ? (terminalApp(title) ?? agentInPanes) : null;
     const known = knownApp(key);
