@@ -378,6 +378,7 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     environment.recheckEnvironment();
     environment.startGrantWatch();
     triggers.startPlatformPushToTalk();
+    if (account.state() === 'unreachable') background('looking for the service', account.pollHealth);
   });
   shell.app.onHostRestarted(({ recovered }) => {
     // Another program may have been quicker to take the shortcut.

@@ -36,7 +36,10 @@ export interface DictationPorts
   userData: string;
   settings(): Settings;
   session: { token(): string | null; email(): string | null };
-  account: Pick<AccountStateMachine, 'state' | 'accountCanAct' | 'setState' | 'refreshAccount' | 'handleUnauthorized'>;
+  account: Pick<
+    AccountStateMachine,
+    'state' | 'accountCanAct' | 'setState' | 'refreshAccount' | 'handleUnauthorized' | 'pollHealth'
+  >;
   apiRequest: ApiRequest;
   apiClient: Pick<ApiClient, 'dictate'>;
   pill: RecordingPorts['pill'] & OutcomePorts['pill'];
@@ -72,6 +75,7 @@ export function createDictation(ports: DictationPorts) {
     outcome,
     owner,
     accountState: account.state,
+    pollHealth: account.pollHealth,
     reply: ports.reply ?? callsOff,
     recordingStarted: () => agents.agentDeskInst()?.recordingStarted(),
     notePasteTarget: insertion.notePasteTarget,

@@ -46,6 +46,14 @@ describe('a press', () => {
     expect(rig.hud()?.state).toBe('idle');
   });
 
+  it('looks for the service at once when it was away, so that the next press records', async () => {
+    const rig = start({ state: 'unreachable' });
+    await record(rig, 1000);
+    expect(rig.pushes()).toEqual([]);
+    await record(rig, 1000);
+    expect(rig.pushes()).toEqual(['rec-start', 'rec-stop']);
+  });
+
   it('of the toggle leads a stranger to the sign-in screen', () => {
     const rig = start({ state: 'auth' });
     rig.recording.toggleRecording();

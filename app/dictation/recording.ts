@@ -20,6 +20,8 @@ export interface RecordingPorts {
   shortcuts: Pick<GlobalShortcuts, 'register' | 'unregister'>;
   pill: Pick<OutcomePorts['pill'], 'sendHud'> & { dictationMuted(): boolean; hudLevel(bars: number[]): void };
   accountState(): AccountState;
+  /** Asks now whether the service is back. */
+  pollHealth(): unknown;
   /** Whose words a recording will hold; see `ownerOf`. */
   owner(): string | null;
   /** Only when the person wants to hear them. */
@@ -123,6 +125,13 @@ export function createRecording(ports: RecordingPorts) {
     if (earlier?.phase === 'handing over') armHandover(earlier);
   }
 
+  /** Somebody wants to speak, and the next look for the service may be a minute off. */
+  function stateForSpeech(): AccountState {
+    const state = ports.accountState();
+    if (state === 'unreachable') void ports.pollHealth();
+    return state;
+  }
+
   /** Every way a recording ends leads through here. */
   function close(): void {
     takes.close();
@@ -134,7 +143,7 @@ export function createRecording(ports: RecordingPorts) {
   }
 
   async function beginRecording(): Promise<void> {
-    if (takes.open() || ports.accountState() !== 'main') return;
+    if (takes.open() || stateForSpeech() !== 'main') return;
     if (pill.dictationMuted()) return outcome.say('notice', { notice: t('hudMicOff') }, MIC_OFF_MS);
     // The page hands an earlier take over by itself when the next one starts.
     clearHandover();
@@ -191,7 +200,7 @@ export function createRecording(ports: RecordingPorts) {
   }
 
   function toggleRecording(): void {
-    const state = ports.accountState();
+    const state = stateForSpeech();
     if (state === 'auth') mainWindow.show();
     if (state !== 'main') return;
     if (takes.open()) endRecording();

@@ -93,6 +93,9 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
         world.state = next;
       },
       refreshAccount: async () => {},
+      pollHealth: async () => {
+        if (world.state === 'unreachable') world.state = 'main';
+      },
       handleUnauthorized: (sent) => {
         if (sent !== world.token) return;
         Object.assign(world, { token: null, email: null, state: 'auth' });
