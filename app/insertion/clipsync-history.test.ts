@@ -135,13 +135,17 @@ describe('the clipboard’s history', () => {
     expect([service.pushed, state.stored]).toEqual([[], undefined]);
   });
 
-  it('misses no copy that the next one follows at once', async () => {
+  it('misses no copy that another one follows soon, and takes a growing selection once', async () => {
     const { history, state, texts } = start();
-    history.startClipboardWatch();
-    for (const text of ['one', 'two', 'three']) {
+    for (const [text, ms] of [
+      ['one', 300],
+      ['tw', 16],
+      ['two', 300],
+      ['three', 300],
+    ] as const) {
       state.clipboard = text;
       history.copied();
-      await vi.advanceTimersByTimeAsync(50);
+      await vi.advanceTimersByTimeAsync(ms);
     }
     expect(texts()).toEqual(['three', 'two', 'one']);
   });

@@ -30,6 +30,8 @@ const CLIPBOARD_HISTORY_MAX = 20;
 const CLIP_TEXT_MAX = 2000;
 const WATCH_MS = 1500;
 const READ_MS = 500;
+/** Some programs copy what is selected while it is still growing. */
+const SETTLE_MS = 100;
 const PULL_PATIENCE_MS = 1000;
 const OWN_WRITE_MS = 10_000;
 /** A menu that is replaced as a whole waits until the copying is over: opened meanwhile, it would be half empty. */
@@ -52,8 +54,7 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
   let ownWrites: { text: string; at: number }[] = [];
   let watching = false;
   let reading = false;
-  /** Somebody has copied something since this reading began. */
-  let outdated = false;
+  let settling: NodeJS.Timeout | undefined;
   let unread = true;
   /** What is on the clipboard now belongs to what was forgotten, although the watch may not have met it yet. */
   let forgetting = false;
@@ -102,18 +103,16 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     const text = await ports.readClipboardText(READ_MS).catch(() => null);
     reading = false;
     unread = text === null;
-    if (text !== null) {
-      if (!forgetting) clipboardTook(text);
-      forgetting = false;
-      clipboardSeen = text.trim();
-    }
-    if (outdated) copied();
+    if (text === null) return;
+    if (!forgetting) return clipboardTook(text);
+    forgetting = false;
+    clipboardSeen = text.trim();
   }
 
   /** The next copy may come before the watch looks again. */
   function copied(): void {
-    outdated = reading;
-    if (watching) void look();
+    clearTimeout(settling);
+    settling = setTimeout(() => (reading ? copied() : void look()), SETTLE_MS);
   }
 
   function watchClipboard(): void {
