@@ -119,9 +119,12 @@ export function createUpdateService(options: UpdateServiceOptions) {
 
   /** A newer version may want libraries that only the system's package manager can bring. */
   async function runsHere(tree: string): Promise<boolean> {
+    const start = (file: string, ...parameters: string[]) =>
+      run(path.join(tree, file), parameters, { timeoutMs: START_WITHIN_MS });
     // Without its orders the window host ends at once, with this status. A missing library ends it earlier.
-    const { error } = await run(path.join(tree, 'dist/shell-host'), [], { timeoutMs: START_WITHIN_MS });
-    return error?.endsWith('ended with status 2') === true;
+    const { error } = await start('dist/shell-host');
+    // Once in place it is what the launcher starts, and nothing would ever replace it.
+    return error?.endsWith('ended with status 2') === true && (await start('murvo', '--version')).ok;
   }
 
   return {

@@ -31,13 +31,14 @@ function makeFolder(): string {
   return folder;
 }
 
-/** A package whose window host only says with which status it ends. */
-function makePackage(version: string, hostEndsWith: number): Buffer {
+/** A package whose programs only say with which status they end. */
+function makePackage(version: string, hostEndsWith: number, programEndsWith: number): Buffer {
   const folder = makeFolder();
   const program = path.join(folder, 'tree/usr/lib/murvo');
   mkdirSync(path.join(program, 'dist'), { recursive: true });
   writeFileSync(path.join(program, 'version'), `${version}\n`);
   writeFileSync(path.join(program, 'dist/shell-host'), `#!/bin/sh\nexit ${hostEndsWith}\n`, { mode: 0o755 });
+  writeFileSync(path.join(program, 'murvo'), `#!/bin/sh\nexit ${programEndsWith}\n`, { mode: 0o755 });
   mkdirSync(path.join(folder, 'tree/DEBIAN'));
   const control = `Package: murvo\nVersion: ${version}\nArchitecture: all\nMaintainer: -\nDescription: -\n`;
   writeFileSync(path.join(folder, 'tree/DEBIAN/control'), control);
@@ -52,6 +53,7 @@ interface Published {
   system?: string;
   key?: typeof ours.privateKey;
   hostEndsWith?: number;
+  programEndsWith?: number;
   /** What the server really sends. */
   sent?(archive: Buffer): Buffer;
 }
@@ -59,7 +61,7 @@ interface Published {
 /** Murvo 1.9.0, and what the feed has for it. */
 async function publish(published: Published = {}, runsFrom = '/usr/lib/murvo') {
   const { version = '1.10.0', system = `${process.platform}-${process.arch}`, key = ours.privateKey } = published;
-  const archive = makePackage(version, published.hostEndsWith ?? 2);
+  const archive = makePackage(version, published.hostEndsWith ?? 2, published.programEndsWith ?? 0);
   const sha256 = createHash('sha256').update(archive).digest('hex');
   const signed = JSON.stringify({ system, version, file: 'murvo.deb', size: archive.length, sha256 });
   const feed = { signed, signature: sign(null, Buffer.from(signed), key).toString('base64') };
@@ -138,6 +140,7 @@ describe('a newer version', () => {
     ],
     ['arrives cut off', { sent: (archive) => archive.subarray(0, -512) }, 'murvo.deb is not what was signed'],
     ['cannot load its libraries here', { hostEndsWith: 127 }, false],
+    ['was made for a newer system', { programEndsWith: 1 }, false],
   ])('is left alone when it %s', async (_, published, outcome) => {
     const { service, userData } = await publish(published);
     const taken = async () => {
