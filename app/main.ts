@@ -24,7 +24,7 @@ import { cleanerOff, modelsOff } from './models';
 import { warmCleaner } from './models/warm-cleaner';
 import { createPill } from './pill';
 import { create as createPlatform } from './platform';
-import { createTrayItem, wanted as wantsTrayItem } from './platform/tray-linux';
+import { createTrayItem, panelHasTray, wanted as wantsTrayItem } from './platform/tray-linux';
 import { createX11Input } from './platform/x11-input';
 import { createApiClient } from './service/api-client';
 import { connectionPool, createApiRequest } from './service/api-request';
@@ -265,6 +265,7 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     icon: icons.trayIcon,
     colours: shell.colours,
     createItem: wantsTrayItem() ? createTrayItem : undefined,
+    trayComes: panelHasTray(),
     trays: platform.id === 'linux' ? undefined : shell.trays,
     getRoles: words.handleGetRoles,
     getModels: words.handleGetModels,

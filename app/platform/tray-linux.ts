@@ -50,6 +50,10 @@ export function wanted(env: NodeJS.ProcessEnv = process.env, platform: string = 
   return platform === 'linux' && env.MURVO_TRAY !== 'shell' && Boolean(env.DBUS_SESSION_BUS_ADDRESS);
 }
 
+/** Their panel has a place for icons, though at login it may come up after this program. */
+export const panelHasTray = (desktop = process.env.XDG_CURRENT_DESKTOP ?? ''): boolean =>
+  /KDE|XFCE|MATE|LXQt|LXDE|Cinnamon|Budgie|Deepin/i.test(desktop);
+
 export function createTrayItem(options: TrayItemOptions = {}): TrayItem {
   const { id = 'murvo', title = 'Murvo', log = () => {}, onActivate = () => {}, onOpen = () => {}, address } = options;
   const menu = menuModel();

@@ -49,9 +49,6 @@ function createMenus(host: Host, book: Book): Menus {
 const pngs = (picture: Picture): string[] =>
   ([1, 2] as const).map((scale) => Buffer.from(picture.png(scale)).toString('base64'));
 
-/** Their panel has a place for icons, though at login it may come up after this program. */
-const HAVE_TRAY = /KDE|XFCE|MATE|LXQt|LXDE|Cinnamon|Budgie|Deepin/i;
-
 function createTrays(host: Host, book: Book, failed: (error: unknown) => void) {
   const trays = new Map<number, { click(): void; renew(): void }>();
   let available = false;
@@ -99,7 +96,7 @@ function createTrays(host: Host, book: Book, failed: (error: unknown) => void) {
   return {
     create,
     setAvailable(now: boolean) {
-      available = now || HAVE_TRAY.test(process.env.XDG_CURRENT_DESKTOP ?? '');
+      available = now;
     },
     /** For a host that has just come up. */
     renew() {

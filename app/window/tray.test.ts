@@ -27,7 +27,7 @@ function setUp(change: Partial<TrayPorts> = {}) {
     setIcon: vi.fn(),
     setToolTip: vi.fn(),
     destroy: vi.fn(),
-    alive: () => true,
+    alive: vi.fn(() => true),
     name: () => '',
     items: () => model.count(),
   };
@@ -51,6 +51,7 @@ function setUp(change: Partial<TrayPorts> = {}) {
     icon: () => picture,
     colours: { onChange: () => () => {} },
     createItem: () => item,
+    trayComes: false,
     getRoles: vi.fn(async () => ({ ok: true, body: { roles: [{ id: 'r1', name: 'Doctor' }] } }) as const),
     getModels: vi.fn(async () => ({ ok: true, body: { families: [{ family: 'm1', title: 'Quick' }] } }) as const),
     setModel: vi.fn(async () => ({ ok: true })),
@@ -204,12 +205,28 @@ describe('the icon', () => {
   ])('leaves a window to reach after a login start when %s', async (_, change) => {
     const { tray, ports, item, log } = setUp(change);
     item.start.mockResolvedValue(false);
+    item.alive.mockReturnValue(false);
     tray.create();
-    await vi.advanceTimersByTimeAsync(8000);
+    await vi.advanceTimersByTimeAsync(8001);
     expect(ports.showMainWindow).toHaveBeenCalledTimes(1);
     expect(log).toContain('! started at login without a tray; showing the window instead');
     // The desktop's panel may still come.
     expect(item.destroy).not.toHaveBeenCalled();
+  });
+
+  it.each([
+    ['comes', 0],
+    ['does not come after all', 1],
+  ])('waits for the panel of a desktop that has one, which %s', async (_, windows) => {
+    const { tray, ports, item } = setUp({ trayComes: true });
+    item.start.mockResolvedValue(false);
+    item.alive.mockReturnValue(false);
+    tray.create();
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect(ports.showMainWindow).not.toHaveBeenCalled();
+    item.alive.mockReturnValue(windows === 0);
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(ports.showMainWindow).toHaveBeenCalledTimes(windows);
   });
 });
 

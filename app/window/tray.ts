@@ -20,6 +20,8 @@ const LISTS_AGAIN_MS = 10 * 60_000;
 /** A busy desktop puts a new icon's menu together in its idle moments, so the icon waits for the start to be over. */
 const AFTER_FIRST_STATE_MS = 1200;
 const AT_THE_LATEST_MS = 8000;
+/** Counted from the first look for it. A window that opens by itself at every login would be a nuisance. */
+const TRAY_COMES_WITHIN_MS = 15_000;
 
 export interface TrayPorts extends TrayMenuPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
@@ -27,6 +29,8 @@ export interface TrayPorts extends TrayMenuPorts {
   colours: Pick<ColourScheme, 'onChange'>;
   /** The icon that this program serves itself; left out where the desktop has no use for it. */
   createItem?: ((options: TrayItemOptions) => TrayItem) | undefined;
+  /** A tray that is not there yet will most likely come. */
+  trayComes: boolean;
   /** The desktop shell's own tray, where it has one. */
   trays?: Trays | undefined;
   session: Pick<SessionKeeper, 'token' | 'email'>;
@@ -155,7 +159,10 @@ export function createTray(ports: TrayPorts) {
       if (tray !== made) return;
       const instead = shellTray();
       // Without another tray the item stays: it goes up when the desktop's panel comes later than this program.
-      if (!instead) return withoutTray();
+      if (!instead) {
+        setTimeout(() => item.alive() || withoutTray(), ports.trayComes ? TRAY_COMES_WITHIN_MS : 0);
+        return;
+      }
       made.destroy();
       own = false;
       use(instead);
