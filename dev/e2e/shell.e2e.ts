@@ -32,6 +32,10 @@ const BRIDGE = `
     port.send('ran', { id, value: await run().catch(String) });
   });`;
 
+/** The end of the program would be the end of these tests. */
+const exited = vi.hoisted(() => vi.fn());
+vi.mock('../../app/shell/system-calls', () => ({ systemCalls: () => ({ exit: exited }) }));
+
 let desktop: Desktop;
 let program: string;
 let shell: Shell;
@@ -39,7 +43,6 @@ let main: ShellWindow;
 let pill: ShellWindow;
 let sent: [channel: string, payload: unknown][];
 let ran: Map<number, unknown>;
-let exited: ReturnType<typeof vi.spyOn>;
 let shells = 0;
 let runs = 0;
 
@@ -127,7 +130,6 @@ afterAll(() => desktop?.end());
 
 beforeEach(async () => {
   [sent, ran] = [[], new Map()];
-  exited = vi.spyOn(process, 'exit').mockImplementation((() => {}) as never);
   shell = await startShell();
   const looks: Omit<WindowOptions, 'kind' | 'title' | 'page'> = {
     ...{ x: 300, y: 200, width: 700, height: 500 },
