@@ -163,7 +163,7 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     startedAtLogin: () => startedAtLogin,
     quitting: () => quitting,
     pageHoldsSpeech: () => dictation.recording.pageHoldsSpeech(),
-    pageDied: () => dictation.recording.pageDied(),
+    pageDied: () => dictation.pageDied(),
     visibilityChanged: () => pill.applyHudVisibility(),
     pageLoaded() {
       environment.forgetPushed();

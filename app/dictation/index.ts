@@ -114,6 +114,18 @@ export function createDictation(ports: DictationPorts) {
     recording,
     handoff,
     resendKept,
+    /** What the page had streamed until then goes to the disk, and out with the next look for the service. */
+    pageDied(): void {
+      for (const take of [...takes.handingOver(), takes.open()]) {
+        const spoken = take?.heard ? liveTakes.claimSpoken(take.number) : null;
+        if (!take || !spoken) continue;
+        const { audio, ...opts } = spoken;
+        const of = take.owner ? { owner: take.owner } : {};
+        kept.pendingStore.keep(audio, { opts, recordedAt: take.startedAt, ...of });
+        logger.info(`the page had sent ${Math.round(audio.byteLength / 1024)} KB of what was said; kept`);
+      }
+      recording.pageDied();
+    },
     /** The program quits: what is being said goes to the disk, and out after the next start. */
     leave(): void {
       leaving = true;

@@ -15,9 +15,23 @@ export type LiveTakes = ReturnType<typeof createLiveTakes>;
 
 const LIVE_TAKES_KEPT = 3;
 
+/** What the page has streamed of a recording: as good as the recording itself, up to there. */
+export interface Spoken {
+  audio: Uint8Array;
+  private: boolean;
+  sourceLanguage: string;
+}
+
+interface Entry {
+  take: LiveTake;
+  token: string;
+  heard: Uint8Array[];
+  options: Omit<Spoken, 'audio'>;
+}
+
 /** The live takes by their recordings' numbers. The last dictation may still be on its way when the next begins. */
 export function createLiveTakes({ logger, apiRequest, session, accountCanAct, settings }: LiveTakesPorts) {
-  const liveTakes = new Map<unknown, { take: LiveTake; token: string }>();
+  const liveTakes = new Map<unknown, Entry>();
   const find = (serial: unknown) => liveTakes.get(serial)?.take;
 
   function drop(serial: unknown): void {
@@ -25,7 +39,7 @@ export function createLiveTakes({ logger, apiRequest, session, accountCanAct, se
     liveTakes.delete(serial);
   }
 
-  function startLiveTake(serial: unknown, options: { sourceLanguage: string; isPrivate: boolean }): boolean {
+  function startLiveTake(serial: unknown, options: Entry['options']): boolean {
     const { apiBaseUrl, liveDictation, sourceLanguage } = settings();
     const token = session.token();
     if (!liveDictation || !LiveTake.available() || !token || !accountCanAct()) return false;
@@ -35,9 +49,9 @@ export function createLiveTakes({ logger, apiRequest, session, accountCanAct, se
       request: (method, path, request) => apiRequest(apiBaseUrl, method, path, { token, ...request }),
       log: logger,
       sourceLanguage: options.sourceLanguage || sourceLanguage || 'auto',
-      isPrivate: options.isPrivate,
+      isPrivate: options.private,
     });
-    liveTakes.set(serial, { take, token });
+    liveTakes.set(serial, { take, token, heard: [], options });
     return true;
   }
 
@@ -50,10 +64,17 @@ export function createLiveTakes({ logger, apiRequest, session, accountCanAct, se
     return null;
   }
 
+  /** Of a page that will never hand it over. */
+  function claimSpoken(serial: unknown): Spoken | null {
+    const found = liveTakes.get(serial);
+    drop(serial);
+    return found && found.heard.length > 0 ? { ...found.options, audio: Buffer.concat(found.heard) } : null;
+  }
+
   const requests: Pick<RequestHandlers, 'live-start' | 'live-cancel'> = {
     'live-start': ({ serial, sourceLanguage, private: isPrivate }) => {
-      const options = { sourceLanguage: typeof sourceLanguage === 'string' ? sourceLanguage : '' };
-      const started = startLiveTake(serial, { ...options, isPrivate: isPrivate === true });
+      const language = typeof sourceLanguage === 'string' ? sourceLanguage : '';
+      const started = startLiveTake(serial, { sourceLanguage: language, private: isPrivate === true });
       return started ? { ok: true } : { ok: false, status: 0 };
     },
     'live-cancel': ({ serial }) => {
@@ -63,9 +84,11 @@ export function createLiveTakes({ logger, apiRequest, session, accountCanAct, se
   };
   const oneWays: Pick<OneWayHandlers, 'live-chunk' | 'live-up'> = {
     'live-chunk': ({ serial, audio }) => {
-      if (audio instanceof Uint8Array) find(serial)?.push(audio);
+      if (!(audio instanceof Uint8Array)) return;
+      find(serial)?.push(audio);
+      liveTakes.get(serial)?.heard.push(audio);
     },
     'live-up': ({ serial }) => find(serial)?.up(),
   };
-  return { requests, oneWays, claimLiveTake };
+  return { requests, oneWays, claimLiveTake, claimSpoken };
 }

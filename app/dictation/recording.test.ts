@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { ApiRequest } from '../service/api-request';
 import { type Rig, type RigOptions, startDictation } from './testing';
 
 beforeEach(() => vi.useFakeTimers());
@@ -215,6 +216,29 @@ describe('after the key-up', () => {
     expect(rig.hud()).toMatchObject({ state: 'error' });
     expect(rig.recording.pageHoldsSpeech()).toBe(false);
   });
+});
+
+it('sends what a page had streamed before it died, as private as it was', async () => {
+  const sent: unknown[] = [];
+  const apiRequest: ApiRequest = async (_base, _method, url, { form } = {}) => {
+    if (url !== '/v1/dictate') return {};
+    const audio = form?.get('audio');
+    sent.push([form?.get('private'), audio instanceof Blob ? await audio.text() : audio]);
+    return { id: 'h1', final_text: 'What was said.' };
+  };
+  const rig = startDictation({ apiRequest });
+  void rig.recording.beginRecording();
+  await pass(0);
+  const serial = rig.serial();
+  await rig.requests['live-start']({ serial, private: true });
+  await rig.requests['rec-live'](null);
+  for (const text of ['What was ', 'said.']) rig.oneWays['live-chunk']({ serial, audio: Buffer.from(text) });
+  await pass(1000);
+  rig.pageDied();
+  expect(rig.hud()).toEqual({ state: 'idle' });
+  await rig.resendKept('the health poll');
+  expect(sent).toEqual([['true', 'What was said.']]);
+  expect(rig.pushed.at(-1)).toEqual({ push: 'recovered', payload: { count: 1 } });
 });
 
 it('tells when the Control keys let go of a recording', async () => {

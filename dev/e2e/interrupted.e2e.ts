@@ -45,16 +45,24 @@ async function processOfPage(murvo: Murvo): Promise<number> {
   return busiest?.id ?? 0;
 }
 
-test('a page that dies while it records is replaced for the next dictation', async ({ desktop, murvo }) => {
+test('a page that dies while it records is replaced for the next dictation, and what it had heard is not lost', async ({
+  desktop,
+  murvo,
+  service,
+}) => {
   const editor = await ready(desktop, murvo);
   const page = await processOfPage(murvo);
   await dictate(desktop, murvo, async () => {
+    await desktop.sound.speak(SPEECH);
     process.kill(page, 'SIGKILL');
     await murvo.waitForLog('renderer died: killed');
     await pillRests(murvo);
   });
+  const journal = () => service.accounts.byEmail('ada@example.org')?.history ?? [];
+  await until('it in the journal', () => /^Go forward ten/.test(journal()[0]?.final_text ?? ''), { within: 20_000 });
+  expect(await editor.text()).toBe('');
   await dictate(desktop, murvo, () => desktop.sound.speak(SPEECH));
   await until('the text', async () => /^Go forward ten \w+\.$/.test(await editor.text()));
   await pillRests(murvo);
-  expect(murvo.timesLogged('dictation finished')).toBe(1);
+  expect(journal()).toHaveLength(2);
 });
