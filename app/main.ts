@@ -275,6 +275,7 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     clips: clips.clipboardHistory,
     saveOne: settings.saveOne,
     copy,
+    persistClipboard: clips.persistClipboard,
     toggleRecording: dictation.recording.toggleRecording,
     showMainWindow: mainWindow.show,
     openTab: mainWindow.openTab,

@@ -36,6 +36,8 @@ export interface TrayMenuPorts {
   clips(): readonly { text: string }[];
   saveOne<Key extends Saved>(key: Key, value: Settings[Key]): void;
   copy(text: string): void;
+  /** Writes the clipboard's history, or removes it from the disk in private mode. */
+  persistClipboard(): void;
   toggleRecording(): unknown;
   showMainWindow(): void;
   /** Shows the main window at one of its sections. */
@@ -83,7 +85,11 @@ export function trayTemplate(ports: TrayMenuPorts, lists: TrayLists, pickModel: 
       label: t('menuPrivate'),
       type: 'checkbox',
       checked: privateByDefault === true,
-      click: () => saveOne('privateByDefault', settings().privateByDefault !== true),
+      click() {
+        saveOne('privateByDefault', settings().privateByDefault !== true);
+        // What was copied before must not stay on the disk until something else is copied.
+        ports.persistClipboard();
+      },
     },
     separator,
     { id: 'clips', label: t('clipLabel'), visible: hasClips, submenu: clips },

@@ -42,6 +42,7 @@ function setUp(change: Partial<TrayPorts> = {}) {
     recording: () => false,
     clips: () => clips,
     copy: vi.fn(),
+    persistClipboard: vi.fn(() => expect(settings.privateByDefault).toBe(true)),
     toggleRecording: vi.fn(),
     showMainWindow: vi.fn(),
     openTab: vi.fn(),
@@ -86,6 +87,7 @@ describe('the menu', () => {
       ...{ defaultRole: 'r1', defaultTone: 'warm', privateByDefault: true, showOverlay: false },
     });
     expect(ports.applyPillVisibility).toHaveBeenCalled();
+    expect(ports.persistClipboard).toHaveBeenCalled();
     const checked = [...menu()].filter(([, item]) => item.checked).map(([id]) => id);
     expect(checked).toEqual(['tone:warm', 'audience:none', 'role:r1', 'private']);
 
