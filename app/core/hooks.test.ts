@@ -55,14 +55,16 @@ it.each([
 
 it('tells of moments in which everything waited', () => {
   const { lines, slow, beat } = setup(null);
-  // Much to do, yet everybody had their turn; then one long hold; then a short one.
+  // Much to do, yet everybody had their turn; then one long hold; a short one; and a computer that was busy elsewhere.
   beat(1004, 0);
   beat(1400, 500);
   beat(900, 700);
+  beat(10, 2700);
   slow({ kind: 'window', operation: 'dragFile', milliseconds: 4000 });
   slow({ kind: 'clipboard', operation: 'readClipboard', milliseconds: 340 });
   expect(lines).toEqual([
     'main process: held for 1400 ms (the key, the pill and the windows waited)',
+    'main process: held for 1710 ms (the key, the pill and the windows waited)',
     'slow window-system call: clipboard.readClipboard took 340 ms',
   ]);
 });

@@ -54,9 +54,10 @@ function watchMainThread(logger: Pick<Logger, 'warn'>): void {
     const now = performance.eventLoopUtilization();
     const { active, idle } = performance.eventLoopUtilization(now, last);
     last = now;
-    const isLate = active + idle > BEAT_MS + LATE_MS;
-    if (!isLate || active <= HELD_MS) return;
-    logger.warn(`main process: held for ${Math.round(active)} ms (the key, the pill and the windows waited)`);
+    const late = active + idle - BEAT_MS;
+    // Held by its own work, or by a computer that had no time for it.
+    const held = late > LATE_MS ? Math.round(Math.max(active, late)) : 0;
+    if (held > HELD_MS) logger.warn(`main process: held for ${held} ms (the key, the pill and the windows waited)`);
   }, BEAT_MS).unref();
 }
 
