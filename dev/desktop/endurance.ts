@@ -8,10 +8,10 @@ import { until } from './until';
 
 const COUNT = Number(process.argv[2]) || 200;
 /** By then everything has been loaded that dictation needs. */
-const WARM = 20;
+const WARM = 40;
 const MOST_GROWTH = 1.1;
 
-/** Node.js would let garbage grow for hundreds of dictations, and a leak could not be told from it. */
+/** Node.js keeps garbage, and ever more room for it, for hundreds of dictations: a leak could not be told from that. */
 const COLLECTING = `
   import { setFlagsFromString } from 'node:v8';
   import { runInNewContext } from 'node:vm';
@@ -74,5 +74,7 @@ async function endure({ desktop, murvo }: Stage): Promise<void> {
 
 await onStage(endure, {
   service: { ear: toldEar(() => `number ${number}`) },
-  environment: { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(COLLECTING)}` },
+  environment: {
+    NODE_OPTIONS: `--max-semi-space-size=1 --import=data:text/javascript,${encodeURIComponent(COLLECTING)}`,
+  },
 });
