@@ -13,13 +13,13 @@ const colourOfPill = (desktop: Desktop) => desktop.picture().colourAt(PILL.x, PI
 let opened: Promise<Editor> | undefined;
 
 /** An editor with nothing but white paper round the pill. */
-async function openEditorBeneath(desktop: Desktop) {
+async function openEditorBeneath(desktop: Desktop, murvo: Murvo) {
   opened ??= desktop.openEditor();
   const editor = await opened;
   await desktop.session.run('xdotool', ['windowsize', editor.window, '1000', '390']);
   await desktop.session.run('xdotool', ['windowmove', editor.window, '300', '600']);
   await editor.focus();
-  // It has stepped aside for Murvo's own window.
+  await murvo.pill.until('document.body.style.opacity === ""');
   await until('the pill', () => colourOfPill(desktop) !== WHITE);
   return editor;
 }
@@ -27,15 +27,15 @@ async function openEditorBeneath(desktop: Desktop) {
 async function signIn(murvo: Murvo) {
   await murvo.start();
   await murvo.signUp();
-  // The pill has heard its first state.
-  await murvo.pill.until('document.documentElement.lang === "en"');
+  // Hidden by the program's own window, it hears no more states until that has lost the focus.
+  await murvo.pill.until('document.documentElement.lang === "en" && document.body.style.opacity === "0"');
 }
 
 test('rests at the bottom of the screen and is in nobody’s way', async ({ desktop, murvo }) => {
   const { input } = desktop;
   await signIn(murvo);
   const window = await input.findWindow('name', '^Murvo$');
-  const editor = await openEditorBeneath(desktop);
+  const editor = await openEditorBeneath(desktop, murvo);
   const colour = () => colourOfPill(desktop);
 
   // The person's own window shows what the pill would show.
@@ -107,7 +107,7 @@ async function press(murvo: Murvo, selector: string) {
 
 test('shows every state whole, in a window cut to it', async ({ desktop, murvo }) => {
   await signIn(murvo);
-  await openEditorBeneath(desktop);
+  await openEditorBeneath(desktop, murvo);
   const windows = await desktop.session.run('xwininfo', ['-root', '-tree']);
   const window = windows.match(/(0x\w+) "Murvo".* 960x500/)?.[1] ?? '';
   const room = async () =>
@@ -129,7 +129,7 @@ test('shows every state whole, in a window cut to it', async ({ desktop, murvo }
 
 test('does once what is pressed, and leaves the keyboard to the editor', async ({ desktop, murvo, service }) => {
   await signIn(murvo);
-  const editor = await openEditorBeneath(desktop);
+  const editor = await openEditorBeneath(desktop, murvo);
   const done = { lang: 'en', state: 'done', text: 'Once. ', historyId: 'abc', pasted: true };
 
   await say(murvo, done);
@@ -179,7 +179,7 @@ test('does once what is pressed, and leaves the keyboard to the editor', async (
 
 test('keeps a late answer away from a newer dictation', async ({ desktop, murvo, service }) => {
   await signIn(murvo);
-  await openEditorBeneath(desktop);
+  await openEditorBeneath(desktop, murvo);
   service.control.script({ path: '/v1/notes', delayMs: 800 });
   await say(murvo, { lang: 'en', state: 'done', text: 'Older.', pasted: false });
   await press(murvo, '#cNote');
