@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import koffi from 'koffi';
 import type { Desktop } from './desktop';
 import { LEFT_CONTROL, RIGHT_CONTROL } from './input';
+import { memoryOf } from './processes';
 import { onStage, type Stage } from './stage';
 import { until } from './until';
 
@@ -124,8 +125,10 @@ const rows: Row[] = [
     what: 'memory of all processes, both windows open, no speech model',
     goal: 'at most 220 MB',
     async measure({ murvo }) {
-      const megabytes = murvo.memory();
-      return [`${megabytes.toFixed(0)} MB`, megabytes <= 220];
+      // Another copy of the engine on this computer shares its program files, and halves their part.
+      const processes = murvo.processes();
+      const [all, own] = [memoryOf(processes), memoryOf(processes, { files: false })];
+      return [`${all.toFixed(0)} MB, ${own.toFixed(0)} MB of them no program files`, all <= 220];
     },
   },
   {

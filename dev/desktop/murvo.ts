@@ -4,7 +4,7 @@ import type { Settings } from '../../app/shared/settings';
 import type { Build } from './build';
 import type { Input } from './input';
 import { freePort, openPage, type Page } from './pages';
-import { memoryOf, type ProcessRecord, processesWith } from './processes';
+import { type ProcessRecord, processesWith } from './processes';
 import type { Running, Session } from './session';
 import { lastLines } from './session';
 import { type Patience, until } from './until';
@@ -39,7 +39,6 @@ export interface Murvo {
   waitForLog(line: string | RegExp, patience?: Patience): Promise<void>;
   /** All its living processes, helpers and page engine included. */
   processes(): ProcessRecord[];
-  memory(): number;
   processorTime(): number;
 }
 
@@ -171,7 +170,6 @@ export function createMurvo(
       await until(`the log line ${line}`, () => has(log()), patience);
     },
 
-    memory: () => memoryOf(processes()),
     processorTime: () => processes().reduce((sum, { processorTime }) => sum + processorTime, 0),
   };
 }
