@@ -1,19 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createAudioGraph } from './audio-graph';
 
-function fakeContext({ state = 'suspended', loudness = 128 } = {}) {
-  const analyser = {
-    fftSize: 0,
-    frequencyBinCount: 128,
-    getByteTimeDomainData: (bytes: Uint8Array) => bytes.fill(loudness),
-    getByteFrequencyData: () => {},
-  };
+function fakeContext({ state = 'suspended' } = {}) {
   let awake = () => {};
   const context = {
     state,
     currentTime: 1,
-    createMediaStreamSource: () => ({ connect: () => {}, disconnect: () => {} }),
-    createAnalyser: () => analyser,
+    createMediaStreamSource: () => ({ disconnect: () => {} }),
     suspend: vi.fn(async () => {}),
     close: vi.fn(async () => {}),
     resume: () =>
@@ -41,21 +34,20 @@ afterEach(() => {
 const stream = {} as MediaStream;
 
 it('puts a new graph in the place of one that never wakes', async () => {
-  const contexts = [fakeContext(), fakeContext({ state: 'running', loudness: 192 })];
+  const contexts = [fakeContext(), fakeContext({ state: 'running' })];
   const [stuck] = contexts;
   const graph = createAudioGraph({ newContext: () => contexts.shift() ?? fakeContext(), opened: () => {} });
-  graph.attachAnalyser(stream);
-  expect(graph.spectrum()).toBeNull();
+  graph.attach(stream);
+  expect(graph.isAwake()).toBe(false);
   await vi.advanceTimersByTimeAsync(1500);
   expect(stuck?.close).toHaveBeenCalledOnce();
-  expect(graph.micRms()).toBe(0.5);
-  expect(graph.spectrum()).not.toBeNull();
+  expect([graph.isAwake(), graph.source()]).toEqual([true, expect.anything()]);
 });
 
 it('sleeps on when the microphone was let go before it woke', async () => {
   const context = fakeContext();
   const graph = createAudioGraph({ newContext: () => context, opened: () => {} });
-  graph.attachAnalyser(stream);
+  graph.attach(stream);
   graph.detach();
   context.begin();
   await vi.advanceTimersByTimeAsync(0);

@@ -1,8 +1,8 @@
-import { type AudioGraph, barLevel } from './audio-graph';
 import type { VoiceLevels } from './tail';
+import { barLevel, type VoiceMeter } from './voice-meter';
 
 export interface LevelsPorts {
-  graph: Pick<AudioGraph, 'spectrum' | 'micRms'>;
+  meter: Pick<VoiceMeter, 'spectrum' | 'micRms'>;
   voice: Pick<VoiceLevels, 'noteTailRms'>;
   isRecording(): boolean;
   hudLevel(bars: number[]): void;
@@ -19,9 +19,9 @@ export function createLevels(ports: LevelsPorts) {
 
   function pushHudLevel() {
     if (!ports.isRecording()) return;
-    const spectrum = ports.graph.spectrum();
+    const spectrum = ports.meter.spectrum();
     if (!spectrum) return;
-    ports.voice.noteTailRms(ports.graph.micRms(), performance.now());
+    ports.voice.noteTailRms(ports.meter.micRms(), performance.now());
     ports.hudLevel(Array.from({ length: HUD_BARS }, (_, index) => barLevel(spectrum, index, HUD_BARS)));
   }
 

@@ -114,7 +114,8 @@ function createRig() {
     microphone,
     samples,
     stage,
-    graph: { attachAnalyser: () => {}, micRms: () => level },
+    meter: { attach: () => {}, detach: () => {}, micRms: () => level },
+    graph: { attach: () => {} },
     levels: { startHudLevels: () => {}, stopHudLevels: () => {} },
     voice,
     handover: createHandover({

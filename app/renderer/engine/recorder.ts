@@ -18,11 +18,13 @@ import {
   type VoiceLevels,
 } from './tail';
 import type { Stage, Take } from './take';
+import type { VoiceMeter } from './voice-meter';
 
 export interface RecorderPorts {
   api: Pick<MurvoBridge, 'recLive' | 'recEmpty' | 'liveStart' | 'liveChunk' | 'liveUp' | 'localUp'>;
   microphone: Pick<Microphone, 'holdMic' | 'ensureStream' | 'scheduleMicRelease' | 'noteRecorder' | 'isOpen'>;
-  graph: Pick<AudioGraph, 'attachAnalyser' | 'micRms'>;
+  meter: Pick<VoiceMeter, 'attach' | 'detach' | 'micRms'>;
+  graph: Pick<AudioGraph, 'attach'>;
   samples: Pick<Samples, 'hearsLocally' | 'startLocalPcm'>;
   levels: Pick<Levels, 'startHudLevels' | 'stopHudLevels'>;
   voice: Omit<VoiceLevels, 'noteTailRms'>;
@@ -52,7 +54,7 @@ interface Attempt {
 
 /** Records on the main process's word. It alone knows the keys; the page alone has the microphone. */
 export function createRecorder(ports: RecorderPorts) {
-  const { api, microphone, graph, samples, stage } = ports;
+  const { api, microphone, meter, samples, stage } = ports;
   let liveSerial = 0;
   let current: Take | null = null;
   let pendingStart: Attempt | null = null;
@@ -64,6 +66,7 @@ export function createRecorder(ports: RecorderPorts) {
   const isRecording = () => current?.recorder.state === 'recording';
 
   function finish(take: Take | null, send: boolean) {
+    if (take) meter.detach();
     ports.handover.finishStop(take, send).then(() => {
       if (current === take) current = null;
     });
@@ -131,7 +134,8 @@ export function createRecorder(ports: RecorderPorts) {
   }
 
   /** This computer's own ear hears through the audio graph, which may still sleep. */
-  async function joinLocalEar(take: Take) {
+  async function joinLocalEar(take: Take, stream: MediaStream) {
+    ports.graph.attach(stream);
     const feed = await samples.startLocalPcm(take.serial);
     if (current === take && isRecording() && !stopTail) take.feed = feed;
     else feed?.drop();
@@ -158,9 +162,9 @@ export function createRecorder(ports: RecorderPorts) {
       const isLocal = samples.hearsLocally();
       const take = newTake(stream, attempt, isLocal);
       begin(take, { ...marks, stream: performance.now() - pressedAt });
-      // After the recorder: the first word must not wait for a graph that is asleep.
-      graph.attachAnalyser(stream);
-      if (isLocal) void joinLocalEar(take);
+      // After the recorder: the first word waits for nothing else.
+      meter.attach(stream);
+      if (isLocal) void joinLocalEar(take, stream);
       stage.begins(take);
     } catch (failure) {
       ports.reportRendererError('startCapture', failure);
@@ -197,7 +201,7 @@ export function createRecorder(ports: RecorderPorts) {
 
     const tick = () => {
       const now = performance.now();
-      if (graph.micRms() > threshold) lastVoiceAt = now;
+      if (meter.micRms() > threshold) lastVoiceAt = now;
       const isQuiet = take.hasEnded || now - lastVoiceAt >= STOP_TAIL_MS;
       if (isQuiet || now - startedAt >= STOP_TAIL_MAX_MS) return closeTail(true);
       if (now - slicedAt >= STOP_TAIL_SLICE_MS) {

@@ -13,6 +13,7 @@ import type { Report } from './report';
 import { createSamples, newPcmNode, pcm16k } from './samples';
 import { createVoiceLevels } from './tail';
 import { createStage } from './take';
+import { createVoiceMeter } from './voice-meter';
 import { createWaves } from './waves';
 
 export interface RecordingPorts {
@@ -35,7 +36,8 @@ export function createRecording(ports: RecordingPorts) {
 
   const graph = createAudioGraph({ newContext: () => new AudioContext(), opened: () => void samples.pcmWorklet() });
   const samples = createSamples({ api, graph, settings, spokenLanguage, newNode: newPcmNode });
-  const waves = createWaves(graph.spectrum);
+  const meter = createVoiceMeter();
+  const waves = createWaves(meter.spectrum);
   const microphone = createMicrophone({
     devices: navigator.mediaDevices,
     platform: api.platform,
@@ -46,7 +48,7 @@ export function createRecording(ports: RecordingPorts) {
     reportRendererError,
   });
   const voice = createVoiceLevels();
-  const levels = createLevels({ graph, voice, isRecording: () => recorder.isRecording(), hudLevel: api.hudLevel });
+  const levels = createLevels({ meter, voice, isRecording: () => recorder.isRecording(), hudLevel: api.hudLevel });
   const stage = createStage({ setMicState: waves.setWaveMode, setHomeState: ports.setHomeState });
   const handover = createHandover({
     api,
@@ -69,6 +71,7 @@ export function createRecording(ports: RecordingPorts) {
   const recorder = createRecorder({
     api,
     microphone,
+    meter,
     graph,
     samples,
     levels,
@@ -84,7 +87,7 @@ export function createRecording(ports: RecordingPorts) {
   });
 
   return {
-    graph,
+    meter,
     microphone,
     recorder,
     samples,
@@ -97,7 +100,7 @@ export function createRecording(ports: RecordingPorts) {
     /** Devices have names from then on. */
     onMicrophoneOpened: microphoneOpened.hear,
     warmUp() {
-      graph.warmUp();
+      if (samples.hearsLocally()) graph.warmUp();
       microphone.warmUp();
     },
   };

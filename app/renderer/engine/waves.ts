@@ -1,4 +1,4 @@
-import { barLevel } from './audio-graph';
+import { barLevel } from './voice-meter';
 
 export type WaveMode = 'idle' | 'recording' | 'working';
 

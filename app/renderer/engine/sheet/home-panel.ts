@@ -34,7 +34,7 @@ export function createHomePanel(sheet: Sheet, { languages, showcase }: HomeParts
   const resultView = createResultView(sheet);
   const oscillogram = createOscillogram(
     () => document.querySelector<HTMLCanvasElement>('#lst-wave'),
-    recording.graph.lstLevel,
+    recording.meter.lstLevel,
   );
 
   async function sendTypedText() {

@@ -134,7 +134,7 @@ export const joinHome: Join = (u2: U2) => {
     isShown: () => u2.isActive() && u2.screen() === 'home' && !document.hidden,
     isOnScreen: engine.activity.windowOnScreen,
     isLookedAt: u2.looked,
-    level: engine.recording.graph.lstLevel,
+    level: engine.recording.meter.lstLevel,
   };
   const stage = createStage(lookPorts);
   const resultRibbon = createResultRibbon(lookPorts);

@@ -1,4 +1,5 @@
 import { isMissing } from '../../engine/microphone';
+import { listenTo, loudness } from '../../engine/sound';
 import { latest } from '../../kit/latest';
 
 export type CheckState = 'idle' | 'listen' | 'ok' | 'quiet' | 'missing' | 'blocked';
@@ -143,28 +144,18 @@ export function createMicrophoneCheck({ devices, ...ports }: CheckPorts) {
   };
 }
 
-/** A quarter of the samples tells enough. */
-const EVERY = 4;
 const GAIN = 9;
 
 export function newMeter(stream: MediaStream): Meter {
-  const context = new AudioContext();
-  const analyser = context.createAnalyser();
-  analyser.fftSize = 1024;
-  const source = context.createMediaStreamSource(stream);
-  source.connect(analyser);
-  const samples = new Float32Array(analyser.fftSize);
+  const sound = listenTo(stream);
   return {
     level() {
-      analyser.getFloatTimeDomainData(samples);
-      let sum = 0;
-      for (let at = 0; at < samples.length; at += EVERY) sum += (samples[at] ?? 0) ** 2;
-      return Math.min(1, Math.sqrt(sum / (samples.length / EVERY)) * GAIN);
+      const samples = sound.latest();
+      return samples ? Math.min(1, loudness(samples) * GAIN) : 0;
     },
     close() {
-      source.disconnect();
+      sound.close();
       stop(stream);
-      context.close().catch(() => {});
     },
   };
 }

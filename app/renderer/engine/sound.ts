@@ -1,0 +1,61 @@
+/** This engine has it in windows too; the compiler's list of what a page may use does not. */
+declare class MediaStreamTrackProcessor {
+  constructor(options: { track: MediaStreamTrack; maxBufferSize: number });
+  readonly readable: ReadableStream<AudioData>;
+}
+
+export interface Sound {
+  /** The last hundredth of a second; null before there is any. */
+  latest(): Float32Array | null;
+  close(): void;
+}
+
+/** A microphone may speak on one of two channels only. */
+function mixed(data: AudioData): Float32Array {
+  const sum = new Float32Array(data.numberOfFrames);
+  const channel = new Float32Array(data.numberOfFrames);
+  for (let planeIndex = 0; planeIndex < data.numberOfChannels; planeIndex++) {
+    data.copyTo(channel, { planeIndex, format: 'f32-planar' });
+    for (const [at, sample] of channel.entries()) sum[at] = (sum[at] ?? 0) + sample / data.numberOfChannels;
+  }
+  return sum;
+}
+
+/**
+ * What a microphone hears at this moment. An audio graph would tell more, but runs on the clock of the loudspeakers,
+ * and those can take seconds to wake.
+ */
+export function listenTo(stream: MediaStream): Sound {
+  const [track] = stream.getAudioTracks();
+  const reader = track && new MediaStreamTrackProcessor({ track, maxBufferSize: 1 }).readable.getReader();
+  let samples: Float32Array | null = null;
+  let isReading = false;
+
+  /** Only on demand, for the next time: whatever nobody asks for is dropped unread. */
+  async function read(): Promise<void> {
+    if (isReading || !reader) return;
+    isReading = true;
+    const { value } = await reader.read();
+    // At its end the track stays silent for good.
+    if (!value) return;
+    samples = mixed(value);
+    value.close();
+    isReading = false;
+  }
+  const ask = () => void read().catch(() => {});
+
+  ask();
+  return {
+    latest() {
+      ask();
+      return samples;
+    },
+    close: () => void reader?.cancel().catch(() => {}),
+  };
+}
+
+export function loudness(samples: Float32Array): number {
+  let sum = 0;
+  for (const sample of samples) sum += sample * sample;
+  return Math.sqrt(sum / samples.length);
+}
