@@ -184,6 +184,7 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     platform: {
       ...platform,
       sendChord: (chord) => triggers.pastShortcut(chord, () => platform.sendChord(chord)),
+      typeText: (text) => dictation.recording.pastEnter(() => platform.typeText(text)),
     },
     settings: current,
     session,
@@ -401,6 +402,8 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
   shell.app.onQuitBegins(dictation.leave);
   shell.app.holdQuitWhile(dictation.recording.pageHoldsSpeech);
   const lastSteps = [
+    // One that was too slow to hand its recording over has gone with its window.
+    dictation.pageDied,
     shell.shortcuts.unregisterAll,
     triggers.stopUiohook,
     callsOff.endAll,

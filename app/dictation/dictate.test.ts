@@ -245,6 +245,19 @@ describe('without a connection', () => {
   });
 });
 
+it('a quit writes what is handed over to the disk, and nothing twice', async () => {
+  const { rig, sent } = start([...Array(5)].map(noNetwork));
+  await say(rig);
+  await pass(63_000);
+  await speak(rig);
+  rig.leave();
+  await handOver(rig);
+  expect(onDisk()).toBe(2);
+  await rig.resendKept('the health poll');
+  expect(onDisk()).toBe(2);
+  expect(sent).toHaveLength(5);
+});
+
 describe('a final answer', () => {
   it.each([
     ['refused', new ApiError(422, 'too quiet'), { status: 422, message: 'too quiet' }, 0],

@@ -85,7 +85,7 @@ export function createDictate(ports: DictatePorts) {
     const live = ports.claimLiveTake(given.liveSerial);
     if (ports.leaving()) {
       live?.cancel();
-      keep(audio, given);
+      if (!given.keptId) keep(audio, given);
       return { ok: false, status: 0, message: '' };
     }
     if (!account.accountCanAct()) {

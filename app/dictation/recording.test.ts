@@ -241,6 +241,15 @@ it('sends what a page had streamed before it died, as private as it was', async 
   expect(rig.pushed.at(-1)).toEqual({ push: 'recovered', payload: { count: 1 } });
 });
 
+it('is not ended by the line breaks of a text that the program types', async () => {
+  const rig = start();
+  void rig.recording.beginRecording();
+  await pass(0);
+  expect([...rig.keys.keys()]).toEqual(['Return']);
+  await rig.recording.pastEnter(async () => expect(rig.keys.size).toBe(0));
+  expect([...rig.keys.keys()]).toEqual(['Return']);
+});
+
 it('tells when the Control keys let go of a recording', async () => {
   const rig = start();
   void rig.recording.beginRecording();

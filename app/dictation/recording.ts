@@ -64,6 +64,7 @@ export function createRecording(ports: RecordingPorts) {
   let recordCapTimer: NodeJS.Timeout | undefined;
   let handoverTimer: NodeJS.Timeout | undefined;
   let enterGrabbed = false;
+  let typing = false;
   const onClosed: (() => void)[] = [];
 
   function armRecordCap(take: Take): void {
@@ -77,7 +78,7 @@ export function createRecording(ports: RecordingPorts) {
 
   /** Return ends a recording, wherever the focus is. Held for that long only: it belongs to the person's programs. */
   function grabEnter(): void {
-    if (enterGrabbed) return;
+    if (enterGrabbed || typing) return;
     try {
       enterGrabbed = shortcuts.register('Return', endRecording);
     } catch (failure) {
@@ -190,13 +191,14 @@ export function createRecording(ports: RecordingPorts) {
       return outcome.nothingComes(take);
     }
     logger.info('recording stopped; processing');
+    takes.handOver(take);
+    mainWindow.send('rec-stop', undefined);
+    pill.sendHud('processing');
+    armHandover(take);
+    // They start other programs, which takes a moment: the page and the pill hear first.
     ports.notePasteTarget();
     ports.prepareCodeWords();
     ports.noteDictatedApp();
-    takes.handOver(take);
-    pill.sendHud('processing');
-    mainWindow.send('rec-stop', undefined);
-    armHandover(take);
   }
 
   function toggleRecording(): void {
@@ -298,6 +300,18 @@ export function createRecording(ports: RecordingPorts) {
             onClosed.push(resolve);
           })
         : null,
+
+    /** Types a text whose line breaks are for the window, and must not end a recording. */
+    async pastEnter<Result>(type: () => Promise<Result>): Promise<Result> {
+      typing = true;
+      releaseEnter();
+      try {
+        return await type();
+      } finally {
+        typing = false;
+        if (takes.open()?.phase === 'recording') grabEnter();
+      }
+    },
 
     /** Speech that only the page has. */
     pageHoldsSpeech: () => takes.open() !== null || takes.handingOver().length > 0,

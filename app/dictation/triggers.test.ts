@@ -206,6 +206,16 @@ describe('keys that the program sends', () => {
     expect(isOver).toHaveBeenCalled();
   });
 
+  it('do not wait for ever for a key whose release was missed', async () => {
+    const { state, triggers } = await setup();
+    state.pressed = true;
+    const isOver = vi.fn();
+    void triggers.keysInUse()?.then(isOver);
+    await vi.advanceTimersByTimeAsync(10_020);
+    expect(isOver).toHaveBeenCalled();
+    expect(triggers.keysInUse()).toBeNull();
+  });
+
   it('pass a shortcut made of the same keys', async () => {
     const { state, triggers } = await setup({ globalShortcut: 'Control+Shift+V' });
     const heldWhile = (chord: string) => triggers.pastShortcut(chord, async () => [...state.registered]);

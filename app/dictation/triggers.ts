@@ -37,6 +37,8 @@ export type Triggers = ReturnType<typeof createTriggers>;
 
 const LINES_PER_BUTTON = 5;
 const SETTLE_MS = 20;
+/** A virtual machine or a remote desktop can miss that a key was let go. No text may wait for that for ever. */
+const STUCK_AFTER_MS = 10_000;
 
 /** Everything outside the program's own windows that starts and ends a dictation. */
 export function createTriggers(ports: TriggerPorts) {
@@ -45,6 +47,7 @@ export function createTriggers(ports: TriggerPorts) {
   let recordingTrigger: RecordingTrigger | null = null;
   let hotkeyCapturing = false;
   let platformPttStarted = false;
+  let pressedSince: number | null = null;
   const mouseButtonsSeen = new Map<number, number>();
 
   const pushToTalk = () => settings.current().pushToTalk !== false;
@@ -99,7 +102,13 @@ export function createTriggers(ports: TriggerPorts) {
 
   const halfHeld = () =>
     [downAt.left, downAt.right].some((at) => at !== null && Date.now() - at <= PTT_SIMULTANEITY_MS);
-  const keyIsDown = () => halfHeld() || shortcuts.isPressed();
+
+  function shortcutPressed(): boolean {
+    pressedSince = shortcuts.isPressed() ? (pressedSince ?? Date.now()) : null;
+    return pressedSince !== null && Date.now() - pressedSince < STUCK_AFTER_MS;
+  }
+
+  const keyIsDown = () => halfHeld() || shortcutPressed();
 
   async function keyIsUp(): Promise<void> {
     while (keyIsDown()) await pause(SETTLE_MS);

@@ -98,11 +98,11 @@ async function ask(
   const end = Date.now() + timeoutMs;
   const copies = clipboard.copies();
   // Simple programs serve one question at a time, and forget the first over a second.
-  while ([...questions.values()].some((other) => other.copies === copies)) {
-    if (Date.now() >= end) return null;
+  while (Date.now() < end && [...questions.values()].some((other) => other.copies === copies)) {
     await pause(1);
     hear(clipboard);
   }
+  if (Date.now() >= end) return null;
   while (questions.size < PLACES && questions.has(next)) next = (next + 1) % PLACES;
   const place = next;
   next = (next + 1) % PLACES;
@@ -201,8 +201,11 @@ async function readWhole(): Promise<Clip | null> {
   return clipboard.copies() > copies ? null : clip;
 }
 
-async function hold(): Promise<{ held: boolean }> {
+async function hold(timeoutMs: number): Promise<{ held: boolean }> {
+  const end = Date.now() + timeoutMs;
   const clip = await readWhole();
+  // Nobody waits for it any more, and the one before may still have to be given back.
+  if (Date.now() > end) return { held: false };
   whole = null;
   held = clip && Object.keys(clip).length > 0 ? clip : null;
   return { held: held !== null };
@@ -220,7 +223,7 @@ const operations: Record<string, (request: Record<string, unknown>) => unknown> 
   'clip.read': ({ timeoutMs, forHistory }) =>
     read(Math.max(LEAST_MS, Number(timeoutMs) || USUAL_MS), forHistory === true),
   'clip.ahead': async () => ({ read: (await readWhole()) !== null }),
-  'clip.hold': hold,
+  'clip.hold': ({ timeoutMs }) => hold(Number(timeoutMs) || 0),
   'clip.held': giveHeld,
   ping: () => ({ pid: process.pid }),
 };

@@ -163,7 +163,7 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
      */
     async holdClip(timeoutMs: number): Promise<HeldClip | null> {
       if (!hasReader()) return null;
-      const answer = await within(timeoutMs, reader.ask('clip.hold', {}));
+      const answer = await within(timeoutMs, reader.ask('clip.hold', { timeoutMs }));
       return answer?.held === true ? () => reader.ask('clip.held', {}).then(contentOf, () => null) : null;
     },
     /** Programs can take long to hand over a picture: better while the person is still speaking. */
