@@ -5,7 +5,7 @@ declare class MediaStreamTrackProcessor {
 }
 
 export interface Sound {
-  /** The last hundredth of a second; null before there is any. */
+  /** The last hundredth of a second; null before there is any, and when the microphone is gone. */
   latest(): Float32Array | null;
   close(): void;
 }
@@ -36,13 +36,15 @@ export function listenTo(stream: MediaStream): Sound {
     if (isReading || !reader) return;
     isReading = true;
     const { value } = await reader.read();
+    samples = value ? mixed(value) : null;
+    value?.close();
     // At its end the track stays silent for good.
-    if (!value) return;
-    samples = mixed(value);
-    value.close();
-    isReading = false;
+    isReading = !value;
   }
-  const ask = () => void read().catch(() => {});
+  const ask = () =>
+    void read().catch(() => {
+      samples = null;
+    });
 
   ask();
   return {
