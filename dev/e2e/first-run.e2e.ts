@@ -2,9 +2,9 @@ import { expect } from 'vitest';
 import type { Desktop } from '../desktop/desktop';
 import type { Murvo } from '../desktop/murvo';
 import type { Page } from '../desktop/pages';
+import { SPEECH } from '../desktop/sound';
 import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
-import { SPEECH } from '../service/testing';
 
 const email = 'ada@example.org';
 const password = 'correct horse';

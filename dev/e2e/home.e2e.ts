@@ -1,8 +1,8 @@
 import { expect } from 'vitest';
 import type { Desktop } from '../desktop/desktop';
 import type { Murvo } from '../desktop/murvo';
+import { SPEECH } from '../desktop/sound';
 import { test } from '../desktop/testing';
-import { SPEECH } from '../service/testing';
 
 const bothControls = ['37', '105'];
 /** What the small recogniser makes of the rest varies. */

@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
+import { SPEECH } from '../desktop/sound';
 import { test } from '../desktop/testing';
-import { SPEECH } from '../service/testing';
 
 test.override({ settings: { welcomed: true, uiLanguage: 'en' } });
 

@@ -1,6 +1,6 @@
-import { setTimeout as pause } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { test } from '../desktop/testing';
+import { until } from '../desktop/until';
 
 const isIn = (state: string) => `murvo.getState().then(({ state }) => state === "${state}")`;
 
@@ -17,7 +17,7 @@ test('starts and quits while the keyring asks for its password, and signs in whe
 
   // Somebody who can't wait opens it from the menu while it still comes up, to stay hidden.
   const atLogin = murvo.start('--autostart');
-  await pause(2000);
+  await until('the second start', () => murvo.timesLogged('Murvo starting') === 2);
   expect(await murvo.startAgain()).toBe(0);
   await atLogin;
   await desktop.input.findWindow('name', '^Murvo$');

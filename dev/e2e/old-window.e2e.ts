@@ -3,9 +3,9 @@ import path from 'node:path';
 import { expect } from 'vitest';
 import type { Settings } from '../../app/shared/settings';
 import type { Murvo } from '../desktop/murvo';
+import { SPEECH } from '../desktop/sound';
 import { test as plain } from '../desktop/testing';
 import { until } from '../desktop/until';
-import { SPEECH } from '../service/testing';
 
 const LETTER_K = '45';
 

@@ -1,9 +1,8 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { afterEach } from 'vitest';
+import { SPEECH } from '../desktop/sound';
 import { createService, type RunningService, type ServiceOptions } from './service';
-
-export const SPEECH = '/usr/share/pocketsphinx/test/data/goforward.raw';
 
 /** True, with a word on why, when this computer cannot make and hear the tests' speech. */
 export function cannotHear(): boolean {

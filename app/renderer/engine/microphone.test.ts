@@ -41,7 +41,7 @@ function createRig(platform = 'linux') {
     },
     platform,
     preferredMicId: () => wanted,
-    detachAnalyser: () => {},
+    detachGraph: () => {},
     opened: () => {},
     complain: (key) => notices.push(key),
     reportRendererError: () => {},

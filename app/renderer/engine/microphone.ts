@@ -6,7 +6,7 @@ export interface MicrophonePorts {
   platform: string;
   /** Empty for the system's default. */
   preferredMicId(): string;
-  detachAnalyser(): void;
+  detachGraph(): void;
   /** The page holds a stream: from now on devices have names. */
   opened(): void;
   complain(key: TextKey): void;
@@ -95,7 +95,7 @@ export function createMicrophone(ports: MicrophonePorts) {
     stream = null;
     streamDeviceId = '';
     streamGroupId = '';
-    ports.detachAnalyser();
+    ports.detachGraph();
   }
 
   async function capture(wanted: string): Promise<MediaStream> {

@@ -100,7 +100,7 @@ function createRig() {
     devices,
     platform: 'darwin',
     preferredMicId: () => '',
-    detachAnalyser: () => {},
+    detachGraph: () => {},
     opened: () => {},
     complain,
     reportRendererError: () => {},

@@ -42,7 +42,7 @@ export function createRecording(ports: RecordingPorts) {
     devices: navigator.mediaDevices,
     platform: api.platform,
     preferredMicId: () => settings().preferredMicId ?? '',
-    detachAnalyser: graph.detach,
+    detachGraph: graph.detach,
     opened: microphoneOpened.tell,
     complain,
     reportRendererError,
