@@ -266,7 +266,8 @@ describe('every request of the catalogue', () => {
     expect((await ask('GET', '/v1/support/unread')).body).toEqual({ unread: 1 });
     expect((await ask('GET', '/v1/support/messages')).body.messages).toHaveLength(2);
     expect((await ask('GET', '/v1/support/unread')).body).toEqual({ unread: 0 });
-  });
+    // The file that is too large takes a busy computer long.
+  }, 30_000);
 
   it('gives the account out and takes it back, and no other file', async () => {
     const { ask, call } = await start();

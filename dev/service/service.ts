@@ -186,7 +186,9 @@ export async function createService(options: ServiceOptions = {}): Promise<Runni
   const agents = createAgents(service);
   for (const routes of [dictationRoutes, liveRoutes, agentsRoutes]) routes(service, agents);
 
-  const server = serve({ fetch: app.fetch, hostname: '127.0.0.1', port });
+  // A busy computer tells a client too late that an idle connection ends, and its next request would be lost.
+  const serverOptions = { keepAliveTimeout: 60_000 };
+  const server = serve({ fetch: app.fetch, hostname: '127.0.0.1', port, serverOptions });
   await once(server, 'listening');
   const address = server.address();
   const boundPort = typeof address === 'object' && address ? address.port : port;
