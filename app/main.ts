@@ -162,7 +162,6 @@ export function start({ program, automatedRun, logger, shell }: Launched): void 
     },
     startedAtLogin: () => startedAtLogin,
     quitting: () => quitting,
-    pageHoldsSpeech: () => dictation.recording.pageHoldsSpeech(),
     pageDied: () => dictation.pageDied(),
     visibilityChanged: () => pill.applyHudVisibility(),
     pageLoaded() {

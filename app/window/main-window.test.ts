@@ -5,10 +5,15 @@ import { createMainWindow, type MainWindowPorts, sizeFor, windowGround, zoomFor 
 /** A window that only remembers whether it was shown, and what happens to it. */
 function open(startedAtLogin = false, composited = true) {
   const listeners = new Map<string, ((event?: unknown) => void)[]>();
-  const [show, reload] = [vi.fn(), vi.fn()];
+  const [show, reload, hide] = [vi.fn(), vi.fn(), vi.fn()];
+  const quitting = vi.fn(() => false);
+  let mayClose = () => true;
   const made = {
     on: (name: string, hear: () => void) => listeners.set(name, [...(listeners.get(name) ?? []), hear]),
-    ...{ show, reload, focus() {}, push() {}, setZoom() {}, guardClose() {} },
+    ...{ show, reload, hide, focus() {}, push() {}, setZoom() {}, isFullScreen: () => false },
+    guardClose(guard: () => boolean) {
+      mayClose = guard;
+    },
     ...{
       isDestroyed: () => false,
       isVisible: () => show.mock.calls.length > 0,
@@ -25,6 +30,7 @@ function open(startedAtLogin = false, composited = true) {
     platform: { id: 'linux', windowFlags: () => ({}) },
     theme: () => 'dark',
     startedAtLogin: () => startedAtLogin,
+    quitting,
     ...{ logger: { warn() {} }, pageLoaded() {}, pageDied() {}, pageLeft() {} },
   } as unknown as MainWindowPorts);
   mainWindow.create();
@@ -34,7 +40,7 @@ function open(startedAtLogin = false, composited = true) {
   const load = () => {
     for (const name of ['page-loaded', 'ready-to-show']) emit(name);
   };
-  return { mainWindow, show, reload, emit, load, draw: mainWindow.drawn };
+  return { mainWindow, show, reload, hide, quitting, mayClose, emit, load, draw: mainWindow.drawn };
 }
 
 describe('the first sight of it', () => {
@@ -62,6 +68,14 @@ describe('the first sight of it', () => {
     quiet.mainWindow.show();
     expect(quiet.show).toHaveBeenCalledOnce();
   });
+});
+
+it('is only put away when the desktop closes it, and keeps the page that hears the next dictation', () => {
+  const { mayClose, hide, quitting } = open();
+  expect(mayClose()).toBe(false);
+  expect(hide).toHaveBeenCalledOnce();
+  quitting.mockReturnValue(true);
+  expect(mayClose()).toBe(true);
 });
 
 it('gets a new page when its own dies before the eyes of a person, unless the next would die as soon', () => {

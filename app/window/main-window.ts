@@ -16,8 +16,6 @@ export interface MainWindowPorts {
   /** A launch at login stays in the tray. */
   startedAtLogin(): boolean;
   quitting(): boolean;
-  /** The page holds speech that has not reached this process yet. */
-  pageHoldsSpeech(): boolean;
   /** The page that would have finished a recording or a dictation has died. */
   pageDied(): void;
   /** Shown, hidden, in front or not: the pill steps aside for this window. */
@@ -135,10 +133,9 @@ export function createMainWindow(ports: MainWindowPorts) {
     made.on('console', ({ level, text, source, line }) => {
       if (level >= 2) logger.warn(`renderer: ${text}${source ? ` (${source.split('/').at(-1)}:${line})` : ''}`);
     });
-    // Closed by the window manager in the middle of a dictation, the speech in the page would be lost.
+    // Closed for good, it would take the speech in its page along, and the next first words be lost while another loads.
     made.guardClose(() => {
       if (ports.quitting()) return true;
-      if (platform.id !== 'darwin' && !ports.pageHoldsSpeech()) return true;
       putAway(made);
       return false;
     });
