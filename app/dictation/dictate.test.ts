@@ -295,6 +295,19 @@ describe('a final answer', () => {
     expect(next.hud()).toMatchObject({ state: 'idle' });
   });
 
+  it('that left the recording to the person is shown again after a dictation that covered it', async () => {
+    const { rig } = start([new ApiError(503, 'busy'), words('Next'), words('First')]);
+    await (await say(rig)).reply;
+    await pass(500);
+    await (await say(rig)).reply;
+    await pass(10_000);
+    expect(rig.hud()).toMatchObject({ state: 'error', kept: true });
+    await rig.resendKept('Retry on the pill', true);
+    await pass(10_000);
+    expect(rig.pasted).toEqual(['Next', 'First']);
+    expect(rig.hud()).toEqual({ state: 'idle' });
+  });
+
   it('a page that is not the service’s is none', async () => {
     const { rig } = start([{ detail: '<html>Welcome to the hotel</html>' }, words('Hello')]);
     const { reply } = await say(rig);

@@ -99,6 +99,13 @@ export function createOutcome(ports: OutcomePorts) {
     heldBack = null;
     const kept = failure.keptId !== undefined;
     say('error', { error: failure.error || t('hudFailed'), kept }, kept ? KEPT_MS : FAILURE_MS);
+    if (kept) void offerAgain(failure);
+  }
+
+  /** The next dictation takes the pill, and Retry with it. */
+  async function offerAgain(failure: Failed): Promise<void> {
+    await until(() => pill.hudLastState() !== 'error');
+    if (takes.isBusy() && !heldBack) void showLater(failure);
   }
 
   /** While somebody speaks, the pill says that they are heard. */
