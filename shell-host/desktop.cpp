@@ -163,14 +163,35 @@ void Desktop::setDark(bool now) {
 
 // ----------------------------------------------------------------------------------------------------------- clipboard
 
+/// A picture goes out as it came. Other forms of it are made when somebody wants one: unpacking a large picture holds up
+/// every window.
+class Clip : public QMimeData {
+public:
+    QStringList formats() const override {
+        QStringList all = QMimeData::formats();
+        if (all.contains(PNG)) all << PICTURE;
+        return all;
+    }
+
+protected:
+    QVariant retrieveData(const QString &format, QMetaType type) const override {
+        if (format == PICTURE) return QImage::fromData(data(PNG));
+        return QMimeData::retrieveData(format, type);
+    }
+
+private:
+    static constexpr auto PNG = "image/png";
+    /// Qt's name for one that it can write in every form it knows.
+    static constexpr auto PICTURE = "application/x-qt-image";
+};
+
 void Desktop::writeClipboard(const QJsonObject &request, const QByteArray &bytes) {
-    auto *data = new QMimeData;
+    auto *data = new Clip;
     if (request.contains("text")) data->setText(request["text"].toString());
     if (request.contains("html")) data->setHtml(request["html"].toString());
     qsizetype from = 0;
     for (const QJsonValue &format : request["formats"].toArray()) {
         const int length = format["length"].toInt();
-        // Pictures as they are, too: unpacking a large one would hold up every window.
         data->setData(format["type"].toString(), bytes.mid(from, length));
         from += length;
     }

@@ -285,6 +285,17 @@ describe('the desktop', () => {
     expect(pressedThere).not.toHaveBeenCalled();
   });
 
+  it('gives a picture as it came, and in other forms to who wants those', async () => {
+    const file = path.resolve('app/assets/icon_512.png');
+    shell.clipboard.write({ formats: { 'image/png': readFileSync(file) } });
+    const sum = async (command: string) => (await desktop.session.run('sh', ['-c', `${command} | cksum`])).trim();
+    const own = await sum(`cat ${file}`);
+    await until('the picture', async () => (await sum('xclip -o -selection clipboard -t image/png')) === own);
+    const bitmap = 'xclip -o -selection clipboard -t image/bmp | head -c 2';
+    expect(await desktop.session.run('sh', ['-c', bitmap])).toBe('BM');
+    expect(await shell.clipboard.readPicture()).toMatchObject({ width: 512, height: 512 });
+  });
+
   it('gets text and a file from the clipboard', async () => {
     const formats = { 'text/uri-list': 'file:///tmp/voice.mp3\r\n' };
     shell.clipboard.write({ text: '/tmp/voice.mp3', formats });
