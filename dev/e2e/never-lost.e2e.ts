@@ -46,7 +46,10 @@ const onDisk = (murvo: Murvo) =>
   readdirSync(path.join(murvo.data, 'pending')).filter((name) => name.endsWith('.webm')).length;
 const isPill = (murvo: Murvo, state: string) => murvo.pill.until(`__pill.state() === '${state}'`);
 
-async function openEditor(desktop: Desktop) {
+/** Somebody new, in front of an editor. */
+async function begin(desktop: Desktop, murvo: Murvo) {
+  await murvo.start();
+  await murvo.signUp(EMAIL);
   const editor = await desktop.openEditor();
   await editor.focus();
   return (text: string) => until(`“${text}” in the editor`, async () => (await editor.text()) === text);
@@ -64,9 +67,7 @@ test.describe('with texts to tell apart', () => {
     murvo,
     service,
   }) => {
-    await murvo.start();
-    await murvo.signUp(EMAIL);
-    const holds = await openEditor(desktop);
+    const holds = await begin(desktop, murvo);
     const end = '/v1/live/*/finish';
 
     // Refused for good.
@@ -105,9 +106,7 @@ test.describe('with texts to tell apart', () => {
     murvo,
     service,
   }) => {
-    await murvo.start();
-    await murvo.signUp(EMAIL);
-    const holds = await openEditor(desktop);
+    const holds = await begin(desktop, murvo);
     const journal = () => service.accounts.byEmail(EMAIL)?.history ?? [];
 
     // Found out by sending the recording, or while it is being spoken.
