@@ -9,7 +9,7 @@ import { createLogger } from '../core/logger';
 import { createStore } from '../core/store';
 import { createApiClient } from '../service/api-client';
 import { connectionPool, createApiRequest } from '../service/api-request';
-import { sendJson, startLoopback } from '../service/loopback';
+import { sendJson, startLoopback } from '../service/testing';
 import { createGoogleSignIn } from './google-sign-in';
 import { createSession, redactEmail } from './session';
 import { createSignIn } from './sign-in';

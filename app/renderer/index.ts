@@ -1,7 +1,7 @@
 import type { MurvoBridge } from '../shared/channels';
 import { createEngine } from './engine/engine';
 import { createReporter, reportUncaught } from './engine/report';
-import { mountSheet } from './engine/sheet';
+import { mountSheet } from './sheet';
 import { mountWindow } from './ui2';
 
 declare global {

@@ -1,4 +1,4 @@
-import { createSampler } from './engine/sampler';
+import { createSampler } from './engine/recorder/sampler';
 
 // What the audio thread offers; the compiler's library knows only the page's side.
 declare const sampleRate: number;

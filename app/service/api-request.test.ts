@@ -4,7 +4,7 @@ import { afterEach, describe, expect, it, vi } from 'vitest';
 import { ApiError, messageFromBody } from './answers';
 import { connectionPool, createApiRequest, joinUrl } from './api-request';
 import { formOf } from './dictation-form';
-import { sendJson, startLoopback } from './loopback';
+import { sendJson, startLoopback } from './testing';
 
 const closers: (() => Promise<unknown>)[] = [];
 afterEach(async () => {

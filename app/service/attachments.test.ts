@@ -2,7 +2,7 @@ import { afterEach, describe, expect, it } from 'vitest';
 import type { SchemeRequest, SchemeResponse } from '../shell/contract';
 import { connectionPool } from './api-request';
 import { ATTACHMENT_IMAGE_EXT, ATTACHMENT_VIDEO_EXT, attachmentMime, createAttachments } from './attachments';
-import { startLoopback } from './loopback';
+import { startLoopback } from './testing';
 
 const closers: (() => unknown)[] = [];
 afterEach(async () => {

@@ -15,7 +15,7 @@ import path from 'node:path';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { reasonOf } from '../core/errors';
 import { run } from '../platform/run';
-import { startLoopback } from '../service/loopback';
+import { startLoopback } from '../service/testing';
 import { createUpdates } from './updates';
 import { createUpdateService, isNewer } from './updates-service';
 

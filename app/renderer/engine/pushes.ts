@@ -4,8 +4,8 @@ import type { Activity } from './activity';
 import type { Replaceable } from './engine';
 import type { Environment } from './environment';
 import { isPanel } from './panels';
-import type { Recorder } from './recorder';
-import type { Samples } from './samples';
+import type { Recorder } from './recorder/recorder';
+import type { Samples } from './recorder/samples';
 
 export interface PushPorts {
   api: MurvoBridge;

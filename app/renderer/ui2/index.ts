@@ -1,11 +1,11 @@
 import type { Engine } from '../engine/engine';
-import { createBus } from './bus';
 import { CHROME } from './chrome';
-import type { U2 } from './core';
 import { CORE } from './core/index';
+import { createBus } from './events';
 import { HOME } from './home';
 import { ONBOARDING } from './onboarding';
 import { SCREENS } from './screens';
+import type { U2 } from './u2';
 
 const MODULES = [...CORE, ...CHROME, ...HOME, ...ONBOARDING, ...SCREENS] as const;
 

@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import { ask } from '../../kit/ask';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 export interface AccountSummary {
   name: string;
@@ -10,7 +10,7 @@ export interface AccountSummary {
 
 export type AccountAction = 'settings' | 'support' | 'out';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     acctInfo(): AccountSummary;
     accountAct(action: AccountAction): Promise<void>;

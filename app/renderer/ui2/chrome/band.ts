@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 /** Says in the title bar that the service is out of reach, and what works all the same. */
 export const joinBand: Join = (u2) => {

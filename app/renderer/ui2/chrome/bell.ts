@@ -1,9 +1,9 @@
 import { html, nothing, render } from 'lit-html';
-import type { Join } from '../core';
 import type { IconName } from '../core/icons';
 import type { Screen } from '../core/routing';
+import type { Join } from '../u2';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** How many answers of the support nobody has read. */
     setSupportUnread(count: number): void;

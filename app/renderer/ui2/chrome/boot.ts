@@ -1,4 +1,4 @@
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 const SETTLES_MS = 30;
 const PATIENCE_MS = 3500;

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** A yes-or-no question; closing it in any other way is a no. */
     confirm(title: string, yes?: string, detail?: string): Promise<boolean>;

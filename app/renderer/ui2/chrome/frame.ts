@@ -1,14 +1,14 @@
 import { html, nothing, render, svg } from 'lit-html';
 import { ask } from '../../kit/ask';
-import type { Join } from '../core';
 import type { IconName } from '../core/icons';
 import { entryOf, SCREEN_NAMES, type Screen } from '../core/routing';
+import type { Join } from '../u2';
 import { isVacant, vacantScreen } from './vacant';
 
 /** Places in the title bar that other modules draw into. */
 export type BarPlace = 'bell' | 'hotkey' | 'band' | 'account';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** The signed-in window. */
     readonly root: HTMLElement;

@@ -1,4 +1,4 @@
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 /** On a Mac, text can be inserted only with a permission: the settings lead to it while it is missing. */
 export const joinGrantDot: Join = ({ engine, isMac, markEntry }) => {

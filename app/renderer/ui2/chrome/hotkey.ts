@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 import { isVacant } from './vacant';
 
 /** The key that starts a dictation right now, in the title bar. */

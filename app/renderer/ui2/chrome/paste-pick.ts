@@ -1,11 +1,11 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import type { InsertIntoReply, PasteTarget } from '../../../shared/records';
 import { ask } from '../../kit/ask';
-import type { Join } from '../core';
 import { COLOUR } from '../core/apps';
+import type { Join } from '../u2';
 import { placePicker } from './paste-place';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** Lets the person choose the window that the text goes into; the picker stands by the anchor. */
     pastePick(anchor: Element, text: string): Promise<void>;

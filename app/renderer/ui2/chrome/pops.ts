@@ -1,4 +1,4 @@
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 /** A menu, picker or panel that floats over the window. */
 export interface Pop {
@@ -16,7 +16,7 @@ export interface PopButton {
   toggle(event: Event): boolean;
 }
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** `redraw` runs after each change. */
     makePop(options: Pick<Pop, 'panel'> & { redraw(): void }): PopButton;

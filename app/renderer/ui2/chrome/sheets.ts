@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 export interface SheetOptions {
   id: string;
@@ -25,7 +25,7 @@ export interface Sheet {
   readonly element: HTMLElement;
 }
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** A modal sheet over the whole window. The element with `autofocus` gets the focus, which goes back at the end. */
     makeSheet(options: SheetOptions): Sheet;

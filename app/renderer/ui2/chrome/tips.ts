@@ -1,4 +1,4 @@
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 const AFTER_MS = 500;
 const GAP = 8;

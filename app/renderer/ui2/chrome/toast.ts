@@ -1,12 +1,12 @@
 import { html, nothing, render } from 'lit-html';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 export interface ToastAction {
   label: string;
   run(): void;
 }
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** The window's one toast; a new one takes the place of the last. */
     toast(text: string, action?: ToastAction | null, kind?: 'err'): void;

@@ -1,8 +1,8 @@
 import { html, nothing, render } from 'lit-html';
 import { ask } from '../../kit/ask';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** What is known of a newer version. */
     readonly updateState: { ver: string; avail: boolean; canInstall: boolean; busy: boolean };

@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
 import type { TextKey } from '../../../texts';
-import type { U2 } from '../core';
 import type { Screen } from '../core/routing';
+import type { U2 } from '../u2';
 
 /** What a screen is for: a phrase, or the names of what it holds. */
 const LINES: Record<Exclude<Screen, 'home'>, string | readonly TextKey[]> = {

@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 export interface VoiceRequest {
   text: string;
@@ -15,7 +15,7 @@ export interface VoiceCardMaker {
   close(host: HTMLElement): void;
 }
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     openVoice(request: VoiceRequest): void;
     /** Whoever can make voice messages says so here. */

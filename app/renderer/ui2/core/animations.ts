@@ -1,6 +1,6 @@
-import type { Join, U2 } from '../core';
+import type { Join, U2 } from '../u2';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** For a look at what costs time: the endless animations that are held, and those that move. */
     clockInfo(): { held: number; awake: string[] };

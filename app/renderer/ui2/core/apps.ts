@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { HistoryApp } from '../../../shared/records';
 import { ask } from '../../kit/ask';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 /** A program that a text went into; its letter on its colour stands for it where there is no icon. */
 export interface AppLook {
@@ -18,7 +18,7 @@ export interface DictationFacts {
   writerMs: number;
 }
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** Reads again which program each dictation went into. */
     loadApps(): Promise<void>;

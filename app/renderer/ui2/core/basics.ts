@@ -1,7 +1,7 @@
 import { ask } from '../../kit/ask';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** Tells whether the text is on the clipboard now. */
     copyText(text: string): Promise<boolean>;

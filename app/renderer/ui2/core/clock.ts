@@ -1,4 +1,4 @@
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 export interface Clock {
   /** `rate` says how many frames a second it wants now, 0 for none. Gives back the function that ends it. */
@@ -7,7 +7,7 @@ export interface Clock {
   kick(): void;
 }
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** Whether anybody looks at the window. */
     looked(): boolean;

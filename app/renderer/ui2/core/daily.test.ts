@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { createBus } from '../bus';
-import type { U2 } from '../core';
+import { createBus } from '../events';
+import type { U2 } from '../u2';
 import { joinDaily } from './daily';
 
 afterEach(() => void vi.useRealTimers());

@@ -1,7 +1,7 @@
 import { ask } from '../../kit/ask';
 import { localDate } from '../../kit/day';
 import { latest } from '../../kit/latest';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 export interface Daily {
   goal: number;
@@ -9,7 +9,7 @@ export interface Daily {
   today: number;
 }
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** The day's questions about the person's style; null while nobody has told of them. */
     daily(): Daily | null;
@@ -17,7 +17,7 @@ declare module '../core' {
     refreshDaily(): Promise<void>;
   }
 }
-declare module '../bus' {
+declare module '../events' {
   interface Events {
     daily: [];
   }

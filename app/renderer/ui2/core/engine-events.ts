@@ -1,4 +1,4 @@
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 /** Turns what the engine does into events, and its notices and questions into the window's own. */
 export const joinEngineEvents: Join = (u2) => {

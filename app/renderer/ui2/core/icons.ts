@@ -1,10 +1,10 @@
 import { html, type TemplateResult } from 'lit-html';
-import type { Join } from '../core';
-import { ICONS } from './icon-set';
+import { ICONS } from '../../kit/icon-set';
+import type { Join } from '../u2';
 
 export type IconName = keyof typeof ICONS;
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** An icon of the window's set; "sm" and "lg" are its other sizes. */
     ic(name: IconName, classes?: string): TemplateResult;

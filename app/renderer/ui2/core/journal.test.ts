@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
-import { createBus } from '../bus';
-import type { U2 } from '../core';
+import { createBus } from '../events';
+import type { U2 } from '../u2';
 import { joinJournal } from './journal';
 
 it('reads the dictations when the service is back, if there were none to read before', async () => {

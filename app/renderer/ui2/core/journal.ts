@@ -1,8 +1,8 @@
 import type { HistoryEntry } from '../../../shared/journal';
 import { ask } from '../../kit/ask';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** The newest dictations, the last one first; empty until they were read. */
     history(): readonly HistoryEntry[];

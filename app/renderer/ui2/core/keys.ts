@@ -1,6 +1,6 @@
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     readonly isMac: boolean;
     /** A shortcut as the person's system writes it; only for showing. */

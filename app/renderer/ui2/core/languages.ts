@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import type { HistoryEntry } from '../../../shared/journal';
 import { MURVO_SPEAK, MURVO_WRITE } from '../../../shared/languages';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 export interface LanguagePair {
   from: string;
@@ -12,7 +12,7 @@ type Spoken = Partial<
   Pick<HistoryEntry, 'source_lang' | 'target_lang' | 'output_language' | 'raw_text' | 'final_text'>
 >;
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** A dictation's languages as a person reads them, in capital codes. */
     langsOf(entry: Spoken): LanguagePair;

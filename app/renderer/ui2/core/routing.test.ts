@@ -1,8 +1,8 @@
 import { beforeEach, expect, it } from 'vitest';
 import type { StateSnapshot } from '../../../shared/account';
 import type { Panel } from '../../engine/panels';
-import { createBus, type Events } from '../bus';
-import type { U2 } from '../core';
+import { createBus, type Events } from '../events';
+import type { U2 } from '../u2';
 import { entryOf, joinRouting } from './routing';
 
 let state: StateSnapshot['state'];

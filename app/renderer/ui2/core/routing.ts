@@ -1,5 +1,5 @@
 import type { Panel } from '../../engine/panels';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 /** Every screen of the signed-in window: the engine's panel behind it, and the sidebar's entry that is lit. */
 const SCREENS = {
@@ -22,7 +22,7 @@ export const entryOf = (screen: Screen): Screen => SCREENS[screen].entry;
 const screenOf = (panel: Panel) => SCREEN_NAMES.find((name) => SCREENS[name].panel === panel);
 const isFirstLaunch = (panel: Panel) => panel === 'welcome' || panel === 'auth';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     screen(): Screen;
     show(name: Screen | 'welcome' | 'auth'): void;

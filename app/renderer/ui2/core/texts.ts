@@ -1,8 +1,8 @@
 import { findPhrase, pluralPhrase } from '../../../shared/texts';
 import { U2_STR } from '../../kit/tables';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** The interface language. */
     lang(): string;

@@ -1,6 +1,6 @@
 import { html } from 'lit-html';
-import type { U2 } from '../core';
 import type { IconName } from '../core/icons';
+import type { U2 } from '../u2';
 import type { createPickers, PickerKey } from './pickers';
 
 const LEAST_HEIGHT = 76;

@@ -1,6 +1,6 @@
 import { type LanguageRow, MURVO_SPEAK, MURVO_WRITE } from '../../../shared/languages';
 import type { ChoiceList } from '../../engine/choices';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
 /** What shapes a dictation, and the engine's list that holds the choice. */
 export const DIMS = {
@@ -22,7 +22,7 @@ export interface DimOption {
   label: string;
 }
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     dimVal(dim: Dim): string;
     dimSet(dim: Dim): boolean;

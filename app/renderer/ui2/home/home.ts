@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import type { HomeState } from '../../engine/home';
-import type { Join, U2 } from '../core';
+import type { Join, U2 } from '../u2';
 import { createComposer } from './composer';
 import { wireKeys } from './keys';
 import { createLast } from './last';

@@ -1,5 +1,5 @@
 import { ask } from '../../kit/ask';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 
 export interface KeysPorts {
   typing(): boolean;

@@ -1,13 +1,13 @@
 import { html, nothing } from 'lit-html';
 import type { LanguageRow } from '../../../shared/languages';
 import { spokenCode, writtenCode } from '../../engine/favourites';
-import type { Join, U2 } from '../core';
+import type { Join, U2 } from '../u2';
 import { nativeName } from './dims';
 import { langOrder, languageTable, type Side } from './lang-order';
 
 type Mode = 'dict' | 'calls';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** Every language of a side, the person's own first. */
     langOrder(side: Side): string[];

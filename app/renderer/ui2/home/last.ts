@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 import { lastItem, whenLabel } from './last-item';
 
 const FLASH_MS = 1600;

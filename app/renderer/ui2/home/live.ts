@@ -1,6 +1,6 @@
 import { html } from 'lit-html';
 import { ask } from '../../kit/ask';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 
 const TICK_MS = 250;
 

@@ -1,11 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { EarStatus } from '../../../shared/models';
 import { ask } from '../../kit/ask';
-import type { Join, U2 } from '../core';
+import type { Join, U2 } from '../u2';
 import { createEar, TIER_NAMES, TIERS, type Tier } from './ear';
 import { downloadLine, hardwareLine, inNumbers } from './ear-texts';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** The models on this computer, as the main process told last. */
     earSt(): EarStatus | null;

@@ -1,4 +1,4 @@
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 
 const FIELD_THERE_MS = 120;
 

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { RESULT_TONES } from '../../engine/result';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 import type { Dim, DimOption } from './dims';
 import { type Box, placeBeside, placeNear } from './pop-place';
 

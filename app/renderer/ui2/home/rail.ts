@@ -1,6 +1,6 @@
 import { html, nothing, svg } from 'lit-html';
-import type { U2 } from '../core';
 import type { IconName } from '../core/icons';
+import type { U2 } from '../u2';
 import type { createPickers, PickerKey } from './pickers';
 
 const CIRCLE = 182.2;

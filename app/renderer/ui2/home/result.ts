@@ -1,8 +1,8 @@
 import { html, nothing } from 'lit-html';
 import type { ResultRecord } from '../../engine/home';
 import { ask } from '../../kit/ask';
-import type { U2 } from '../core';
 import type { IconName } from '../core/icons';
+import type { U2 } from '../u2';
 import { deedsOf, secondsSaved } from './did';
 import { pairOf } from './last-item';
 import type { createPickers, PickerKey } from './pickers';

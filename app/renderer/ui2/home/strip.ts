@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { MURVO_WRITE } from '../../../shared/languages';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 import type { Dim, DimOption } from './dims';
 import { createStripMotion } from './strip-motion';
 

@@ -1,6 +1,6 @@
 import { html } from 'lit-html';
 import { ask } from '../../kit/ask';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 
 /** The parts of the home that have no state of their own. */
 export function createViews(u2: U2) {

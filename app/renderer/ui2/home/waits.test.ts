@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 import { joinWaits } from './waits';
 
 afterEach(() => {

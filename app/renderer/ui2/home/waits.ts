@@ -1,6 +1,6 @@
-import type { Join } from '../core';
+import type { Join } from '../u2';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** How long the cloud took for the last spoken dictation; 0 when that is not known. */
     cloudMs(): number;

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { type LanguageRow, MURVO_SPEAK, MURVO_WRITE } from '../../../shared/languages';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 import { throwConfetti } from './confetti';
 import { withBold } from './phrases';
 import type { Step } from './step';

@@ -1,6 +1,6 @@
 import { html, nothing, svg } from 'lit-html';
 import { ask } from '../../kit/ask';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 import { withBold } from './phrases';
 import type { Step } from './step';
 import { createTrigger } from './trigger';

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { type LanguageRow, MURVO_UI_LANGUAGES } from '../../../shared/languages';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 import type { Step } from './step';
 
 const SIDES = {

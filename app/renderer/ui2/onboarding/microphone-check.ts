@@ -1,5 +1,5 @@
-import { isMissing } from '../../engine/microphone';
-import { listenTo, loudness } from '../../engine/sound';
+import { isMissing } from '../../engine/recorder/microphone';
+import { listenTo, loudness } from '../../engine/recorder/sound';
 import { latest } from '../../kit/latest';
 
 export type CheckState = 'idle' | 'listen' | 'ok' | 'quiet' | 'missing' | 'blocked';

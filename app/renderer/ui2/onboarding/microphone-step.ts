@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { murvoEnhanceSelects, murvoRefreshSelect } from '../../kit/select';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 import { type CheckState, createMicrophoneCheck, newMeter } from './microphone-check';
 import { createMicrophoneRibbon } from './microphone-ribbon';
 import { createPastingCard } from './pasting-card';

@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import { ask } from '../../kit/ask';
-import type { Join } from '../core';
+import type { Join } from '../u2';
 import { createDoneStep } from './done-step';
 import { createFlow } from './flow';
 import { createKeyStep } from './key-step';
@@ -12,7 +12,7 @@ import { createSignInStep } from './sign-in-step';
 import type { Step } from './step';
 import { createWelcomeStep } from './welcome-step';
 
-declare module '../core' {
+declare module '../u2' {
   interface U2 {
     /** Goes to a page of the first launch, from 0, the sign-in, to 6, the summary. */
     obGo(page: number): void;

@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { ask } from '../../kit/ask';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 
 /** The system shows its own window first. */
 const SETTLES_MS = 900;

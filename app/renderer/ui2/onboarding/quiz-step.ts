@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 import { answersOf, createQuiz } from './quiz';
 import type { Step } from './step';
 

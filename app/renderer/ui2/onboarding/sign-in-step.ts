@@ -3,7 +3,7 @@ import { keyed } from 'lit-html/directives/keyed.js';
 import { emailCompletion, rememberEmail } from '../../engine/known-emails';
 import { passwordScore } from '../../engine/password';
 import { ask } from '../../kit/ask';
-import type { U2 } from '../core';
+import type { U2 } from '../u2';
 import { createSignIn, type Field, type Mode, type Way } from './sign-in';
 import type { Step } from './step';
 

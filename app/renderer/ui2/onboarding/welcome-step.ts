@@ -1,6 +1,6 @@
 import { html, svg } from 'lit-html';
-import type { U2 } from '../core';
 import type { IconName } from '../core/icons';
+import type { U2 } from '../u2';
 import type { Step } from './step';
 
 const KEY = svg`<rect x="26" y="6" width="68" height="31" rx="9" /><path d="M26 29v8a9 9 0 0 0 9 9h50a9 9 0 0 0 9-9v-8M50 20v4h20v-4" />`;

@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from 'lit-html';
-import type { TextKey } from '../../../texts';
-import { ask } from '../../kit/ask';
-import { latest } from '../../kit/latest';
-import type { ChoiceList } from '../choices';
+import type { TextKey } from '../../texts';
+import type { ChoiceList } from '../engine/choices';
+import { ask } from '../kit/ask';
+import { latest } from '../kit/latest';
 import { icon, type Sheet, when } from './sheet';
 
 type Source = 'clipboard' | 'dictionary' | 'notes' | 'enrich' | 'solve';

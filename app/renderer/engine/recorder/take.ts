@@ -1,4 +1,4 @@
-import type { HomeState, Standing, VoiceTarget } from './home';
+import type { HomeState, Standing, VoiceTarget } from '../home';
 import type { SampleFeed } from './samples';
 import type { WaveMode } from './waves';
 

@@ -1,7 +1,7 @@
-import type { PublicSettings } from '../../shared/settings';
-import type { TextKey } from '../../texts';
-import { createAnnouncer } from '../kit/announcer';
-import { fillNumber } from '../kit/i18n';
+import type { PublicSettings } from '../../../shared/settings';
+import type { TextKey } from '../../../texts';
+import { createAnnouncer } from '../../kit/announcer';
+import { fillNumber } from '../../kit/i18n';
 
 export interface MicrophoneListPorts {
   devices: Pick<MediaDevices, 'enumerateDevices'>;

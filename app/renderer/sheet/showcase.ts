@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import type { TextKey } from '../../../texts';
+import type { TextKey } from '../../texts';
 import { type Scene, sceneView } from './scenes';
 import { type Sheet, when } from './sheet';
 

@@ -1,8 +1,8 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import type { MurvoBridge } from '../../../shared/channels';
-import type { TextKey } from '../../../texts';
-import { ICONS } from '../../ui2/core/icon-set';
-import type { Engine } from '../engine';
+import type { MurvoBridge } from '../../shared/channels';
+import type { TextKey } from '../../texts';
+import type { Engine } from '../engine/engine';
+import { ICONS } from '../kit/icon-set';
 
 export type View = TemplateResult | typeof nothing;
 

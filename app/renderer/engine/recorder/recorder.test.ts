@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { DictateReply } from '../../shared/dictation';
+import type { DictateReply } from '../../../shared/dictation';
+import { createHome, type HomeState } from '../home';
 import { createHandover } from './handover';
-import { createHome, type HomeState } from './home';
 import { createMicrophone } from './microphone';
 import { createRecorder } from './recorder';
 import type { SampleFeed } from './samples';

@@ -1,6 +1,6 @@
-import type { MurvoBridge } from '../../shared/channels';
-import type { PublicSettings } from '../../shared/settings';
-import { ask } from '../kit/ask';
+import type { MurvoBridge } from '../../../shared/channels';
+import type { PublicSettings } from '../../../shared/settings';
+import { ask } from '../../kit/ask';
 import type { AudioGraph } from './audio-graph';
 
 export interface SamplesPorts {

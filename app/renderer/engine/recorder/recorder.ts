@@ -1,11 +1,11 @@
-import type { MurvoBridge } from '../../shared/channels';
-import type { RecordingStart } from '../../shared/dictation';
-import type { PublicSettings } from '../../shared/settings';
-import type { TextKey } from '../../texts';
-import { ask } from '../kit/ask';
+import type { MurvoBridge } from '../../../shared/channels';
+import type { RecordingStart } from '../../../shared/dictation';
+import type { PublicSettings } from '../../../shared/settings';
+import type { TextKey } from '../../../texts';
+import { ask } from '../../kit/ask';
+import type { VoiceTarget } from '../home';
 import type { AudioGraph } from './audio-graph';
 import type { createHandover } from './handover';
-import type { VoiceTarget } from './home';
 import type { Levels } from './levels';
 import { type Microphone, micFailureKey } from './microphone';
 import type { Samples } from './samples';

@@ -1,10 +1,10 @@
 import { html, nothing, render } from 'lit-html';
-import type { TextKey } from '../../../texts';
-import { ask } from '../../kit/ask';
-import { murvoEnhanceSelects, murvoRefreshSelect } from '../../kit/select';
-import { createOwnerWatch } from '../../ui2/core/account-change';
-import type { Engine } from '../engine';
-import { isInsideApp, type Panel } from '../panels';
+import type { TextKey } from '../../texts';
+import type { Engine } from '../engine/engine';
+import { isInsideApp, type Panel } from '../engine/panels';
+import { ask } from '../kit/ask';
+import { createOwnerWatch } from '../kit/owner-watch';
+import { murvoEnhanceSelects, murvoRefreshSelect } from '../kit/select';
 import { createAuth } from './auth';
 import { createFavouritesSheet } from './favourites-sheet';
 import { createHomePanel } from './home-panel';
@@ -34,7 +34,7 @@ const TITLES: Partial<Record<Panel, TextKey>> = {
   voice: 'vmsgTitle',
 };
 
-const STYLES = ['kit/select.css', 'engine/sheet/sheet.css'];
+const STYLES = ['kit/select.css', 'sheet/sheet.css'];
 
 const addStyles = () =>
   Promise.all(

@@ -1,11 +1,11 @@
 import type { Engine } from '../engine/engine';
-import type { Bus } from './bus';
+import type { Bus } from './events';
 
 /**
  * The one record that the modules of the window share. How a module joins:
  *
  * 1. It says what it gives to the others, in its own file:
- *      declare module '../core' { interface U2 { toast(text: string): void } }
+ *      declare module '../u2' { interface U2 { toast(text: string): void } }
  * 2. It exports a function that takes `U2` and returns just that (or nothing):
  *      export const joinToast: Join<'toast'> = (u2) => ({ toast(text) { … } });
  * 3. It adds the function to the list in its folder's `index.ts` (`ui2/home`, `ui2/onboarding`, `ui2/screens` …).

@@ -1,6 +1,6 @@
-import type { Logger } from '../core/logger';
-import type { LocalEar } from '../models';
-import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
+import type { Logger } from '../../core/logger';
+import type { OneWayHandlers, RequestHandlers } from '../../shared/channels';
+import type { LocalEar } from './ear';
 import { create, type LocalTake } from './local-take';
 
 export interface LocalTakesPorts {

@@ -1,6 +1,6 @@
 import { html } from 'lit-html';
-import { type LanguageRow, MURVO_SPEAK } from '../../../shared/languages';
-import { isRule } from '../favourites';
+import { type LanguageRow, MURVO_SPEAK } from '../../shared/languages';
+import { isRule } from '../engine/favourites';
 import { icon, type Sheet, when } from './sheet';
 
 /** The Settings row spells out no more names. */

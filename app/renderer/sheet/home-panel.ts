@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from 'lit-html';
-import { ask } from '../../kit/ask';
-import type { HomeState } from '../home';
-import { createOscillogram } from '../oscillogram';
-import type { Wave } from '../waves';
+import type { HomeState } from '../engine/home';
+import { createOscillogram } from '../engine/recorder/oscillogram';
+import type { Wave } from '../engine/recorder/waves';
+import { ask } from '../kit/ask';
 import { createFunctions } from './functions';
 import type { createLanguageSheet } from './language-sheet';
 import { createResultView } from './result-view';

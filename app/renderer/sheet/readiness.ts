@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
-import type { EnvironmentReport } from '../../../shared/environment';
-import { ask } from '../../kit/ask';
+import type { EnvironmentReport } from '../../shared/environment';
+import { ask } from '../kit/ask';
 import type { Sheet } from './sheet';
 
 type Mark = 'ok' | 'bad' | 'dim';

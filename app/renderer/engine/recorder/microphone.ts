@@ -1,5 +1,5 @@
-import type { TextKey } from '../../texts';
-import { latest } from '../kit/latest';
+import type { TextKey } from '../../../texts';
+import { latest } from '../../kit/latest';
 
 export interface MicrophonePorts {
   devices: Pick<MediaDevices, 'getUserMedia' | 'enumerateDevices'>;

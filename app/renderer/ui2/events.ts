@@ -3,7 +3,7 @@ import type { Screen } from './core/routing';
 
 /**
  * What the window's modules tell each other, with what is said. A module adds its own events from its own file:
- * `declare module '../bus' { interface Events { cleared: [count: number] } }`
+ * `declare module '../events' { interface Events { cleared: [count: number] } }`
  */
 export interface Events {
   /** A state of the account was applied; read it from the engine. */

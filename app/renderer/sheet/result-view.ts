@@ -1,10 +1,10 @@
 import { html } from 'lit-html';
-import type { TextKey } from '../../../texts';
-import { ask } from '../../kit/ask';
-import type { ChoiceList } from '../choices';
-import { diffPair, renderDiff } from '../diff';
-import type { ResultRecord } from '../home';
-import { RESULT_TONES } from '../result';
+import type { TextKey } from '../../texts';
+import type { ChoiceList } from '../engine/choices';
+import { diffPair, renderDiff } from '../engine/diff';
+import type { ResultRecord } from '../engine/home';
+import { RESULT_TONES } from '../engine/result';
+import { ask } from '../kit/ask';
 import { chipsView, type Sheet, type View, when } from './sheet';
 
 const TEXT_BOX_MIN = 84;

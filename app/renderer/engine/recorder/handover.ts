@@ -1,8 +1,8 @@
-import type { MurvoBridge } from '../../shared/channels';
-import type { DictateReply, DictationOptions } from '../../shared/dictation';
-import type { TextKey } from '../../texts';
-import { ask } from '../kit/ask';
-import type { AnsweredTake, VoiceTarget } from './home';
+import type { MurvoBridge } from '../../../shared/channels';
+import type { DictateReply, DictationOptions } from '../../../shared/dictation';
+import type { TextKey } from '../../../texts';
+import { ask } from '../../kit/ask';
+import type { AnsweredTake, VoiceTarget } from '../home';
 import { FRAME_MS } from './sampler';
 import type { SampleFeed, Samples } from './samples';
 import type { Stage, Take } from './take';

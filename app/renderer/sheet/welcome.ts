@@ -1,13 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
-import {
-  type LanguageRow,
-  MURVO_SAMPLES,
-  MURVO_SPEAK,
-  MURVO_UI_LANGUAGES,
-  MURVO_WRITE,
-} from '../../../shared/languages';
-import type { TextKey } from '../../../texts';
-import { ask } from '../../kit/ask';
+import { type LanguageRow, MURVO_SAMPLES, MURVO_SPEAK, MURVO_UI_LANGUAGES, MURVO_WRITE } from '../../shared/languages';
+import type { TextKey } from '../../texts';
+import { ask } from '../kit/ask';
 import { type Sheet, selectView, when } from './sheet';
 
 const DEFAULT_HOTKEY = 'Control+Space';

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
-import { quietly } from '../core/background';
-import type { Logger } from '../core/logger';
-import type { CallVoiceStatus } from '../shared/calls';
+import { quietly } from '../../core/background';
+import type { Logger } from '../../core/logger';
+import type { CallVoiceStatus } from '../../shared/calls';
 
 /** Reads finished lines aloud, one after the other, no slower than they were said. */
 export interface ReadingQueue {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { createOwnerWatch } from './account-change';
+import { createOwnerWatch } from './owner-watch';
 
 let isRecording: boolean;
 const reload = vi.fn();

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { PublicSettings } from '../../shared/settings';
+import type { PublicSettings } from '../../../shared/settings';
 import { createSampler } from './sampler';
 import { createSamples } from './samples';
 

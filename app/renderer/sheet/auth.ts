@@ -1,10 +1,10 @@
 import { html } from 'lit-html';
-import type { SignInReply } from '../../../shared/account';
-import type { TextKey } from '../../../texts';
-import { ask } from '../../kit/ask';
-import { fillNumber } from '../../kit/i18n';
-import { emailCompletion, rememberEmail } from '../known-emails';
-import { LEAST_PASSWORD, passwordScore } from '../password';
+import type { SignInReply } from '../../shared/account';
+import type { TextKey } from '../../texts';
+import { emailCompletion, rememberEmail } from '../engine/known-emails';
+import { LEAST_PASSWORD, passwordScore } from '../engine/password';
+import { ask } from '../kit/ask';
+import { fillNumber } from '../kit/i18n';
 import { icon, type Sheet, when } from './sheet';
 
 type Form = 'signin' | 'signup' | 'reset' | 'code';

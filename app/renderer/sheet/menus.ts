@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
-import type { TextKey } from '../../../texts';
-import { ask } from '../../kit/ask';
-import { accountMail } from '../account';
+import type { TextKey } from '../../texts';
+import { accountMail } from '../engine/account';
+import { ask } from '../kit/ask';
 import { icon, type Sheet, switchView, when } from './sheet';
 
 export interface MenuActions {

@@ -1,6 +1,6 @@
 import { html } from 'lit-html';
-import { type LanguageRow, MURVO_SPEAK, MURVO_WRITE } from '../../../shared/languages';
-import type { ChoiceList } from '../choices';
+import { type LanguageRow, MURVO_SPEAK, MURVO_WRITE } from '../../shared/languages';
+import type { ChoiceList } from '../engine/choices';
 import { icon, type Sheet, selectView, switchView, when } from './sheet';
 
 /** Chips that a folded grid shows. */

@@ -1,9 +1,9 @@
 import { html, type TemplateResult } from 'lit-html';
-import { MURVO_UI_LANGUAGES } from '../../../shared/languages';
-import type { PublicSettings } from '../../../shared/settings';
-import type { TextKey } from '../../../texts';
-import { ask } from '../../kit/ask';
-import { accountMail } from '../account';
+import { MURVO_UI_LANGUAGES } from '../../shared/languages';
+import type { PublicSettings } from '../../shared/settings';
+import type { TextKey } from '../../texts';
+import { accountMail } from '../engine/account';
+import { ask } from '../kit/ask';
 import type { createFavouritesSheet } from './favourites-sheet';
 import { readinessView } from './readiness';
 import { sceneView } from './scenes';

@@ -1,0 +1,22 @@
+import type { DictateReply } from '../../shared/dictation';
+import type { DictateOptions } from '../dictate';
+import type { Recognize } from './local-take';
+
+/** What the page hands over when this computer is to hear a dictation. */
+export interface LocalSound {
+  /** The samples, when they were not streamed into a take. */
+  pcm: unknown;
+  audio: unknown;
+  localSerial: unknown;
+  /** The recording follows on its own channel. */
+  audioLater: boolean;
+}
+
+/** This computer's own recogniser, for dictations. */
+export interface LocalEar {
+  /** For one take: with the model, language and words of this moment. */
+  recognizer(sourceLanguage: string): Recognize;
+  handleDictateLocal(sound: LocalSound, options: DictateOptions): Promise<DictateReply>;
+  /** Null: the page could not read it. */
+  localAudioArrived(serial: unknown, audio: Uint8Array | null): void;
+}
