@@ -1,21 +1,22 @@
 import type { StateSnapshot } from '../../shared/account';
 import type { MurvoBridge } from '../../shared/channels';
 import type { TextKey } from '../../texts';
+import { createAnnouncer } from '../kit/announcer';
 import { ask } from '../kit/ask';
 import { murvoGuessUiLanguage } from '../kit/i18n';
+import { createRecords } from '../records';
 import { createAccount } from './account';
 import { createAccountData } from './account-data';
 import { createActivity } from './activity';
 import { playFile, sayText, wireAgentSpeech } from './agent-speech';
 import { CHOICE_SETTINGS, createChoices, languageChoices } from './choices';
-import { createDictionary } from './dictionary';
 import { createEnvironment } from './environment';
 import { createFavourites } from './favourites';
 import { createHome, type HomeState } from './home';
 import { createHotkey } from './hotkey';
 import { createLabels } from './labels';
 import { createLanguage } from './language';
-import { createNotices, type Question } from './notices';
+import { createNotices } from './notices';
 import { createPairs } from './pairs';
 import { wirePanelSteps } from './panel-steps';
 import { createPanels, type Panel } from './panels';
@@ -28,18 +29,6 @@ import { createResult } from './result';
 import { createTheme } from './theme';
 import { createTraits } from './traits';
 import { createVoices } from './voices';
-
-/** An interface laid over the engine may replace or wrap these. The engine's own calls go through them too. */
-export interface Replaceable {
-  showPanel(name: Panel): void;
-  applyState(next: StateSnapshot): void;
-  setHomeState(next: HomeState): void;
-  /** Draws the record behind the result. */
-  renderResult(): void;
-  showNotice(text: string, isError?: boolean): void;
-  murvoConfirm(question: Question): Promise<boolean>;
-  startWaveLoop(): void;
-}
 
 export type Engine = ReturnType<typeof createEngine>;
 
@@ -58,31 +47,36 @@ export function createEngine(api: MurvoBridge, page: Document) {
   const language = createLanguage(root);
   const theme = createTheme(root, () => account.settings().theme, matchMedia('(prefers-color-scheme: dark)'));
 
-  const functions: Replaceable = {
-    showPanel: panels.showPanel,
-    applyState: (next) => {
-      environment.setEnvironment(next.environment);
-      account.applyState(next);
-      pickers.follow(next.state === 'main');
-      if (next.account && !home.lastResult()) home.restoreLastResult();
-    },
-    setHomeState: (next) => home.setHomeState(next),
-    renderResult: () => {},
-    showNotice: notices.showNotice,
-    murvoConfirm: notices.murvoConfirm,
-    startWaveLoop: () => recording.waves.startWaveLoop(),
-  };
-  const setHomeState = (next: HomeState) => functions.setHomeState(next);
+  const stateApplied = createAnnouncer('state');
+  const homeStateSet = createAnnouncer<[state: HomeState]>('home state');
+  const resultDrawn = createAnnouncer('result');
+  const panelShown = createAnnouncer<[panel: Panel]>('panel shown');
+
+  function showPanel(panel: Panel) {
+    panels.showPanel(panel);
+    panelShown.tell(panel);
+  }
+  function setHomeState(next: HomeState) {
+    home.setHomeState(next);
+    homeStateSet.tell(next);
+  }
+  function applyState(next: StateSnapshot) {
+    environment.setEnvironment(next.environment);
+    account.applyState(next);
+    pickers.follow(next.state === 'main');
+    if (next.account && !home.lastResult()) home.restoreLastResult();
+    stateApplied.tell();
+  }
 
   const text = language.text;
-  const showNotice = (message: string, isError?: boolean) => functions.showNotice(message, isError);
+  const { showNotice, murvoConfirm } = notices;
   const complain = (message: string | undefined) => showNotice(message || text('genericError'), true);
-  const shown = { api, text, showNotice, setHomeState, renderResult: () => functions.renderResult() };
+  const shown = { api, text, showNotice, setHomeState, renderResult: resultDrawn.tell };
 
   const account = createAccount({
     choices,
     currentTab: panels.currentTab,
-    showPanel: (panel) => functions.showPanel(panel),
+    showPanel,
     setStyle: (name, value) => root.style.setProperty(name, value),
     saveSettings: (changed) => ask(() => api.saveSettings(changed)),
   });
@@ -115,7 +109,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     isDictating: recording.isDictating,
     reloadPickers: pickers.reloadPickers,
   });
-  const dictionary = createDictionary(api);
+  const records = createRecords(api);
   const traits = createTraits(api, language.uiLang);
   const voices = createVoices(text);
 
@@ -128,7 +122,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
   });
   const accountData = createAccountData({
     ...shown,
-    murvoConfirm: (question) => functions.murvoConfirm(question),
+    murvoConfirm,
     imported: pickers.reloadPickers,
   });
 
@@ -160,13 +154,11 @@ export function createEngine(api: MurvoBridge, page: Document) {
       microphones.devicesChanged();
     });
     activity.onScreenChange((onScreen) => {
-      if (onScreen) return functions.startWaveLoop();
-      recording.waves.stopWaveLoop();
-      hotkey.disarm();
+      if (!onScreen) hotkey.disarm();
     });
     wireMainEvents({
       api,
-      page: functions,
+      page: { showPanel, applyState, showNotice },
       recorder: recording.recorder,
       samples: recording.samples,
       activity,
@@ -185,21 +177,31 @@ export function createEngine(api: MurvoBridge, page: Document) {
         home.handleDictationResult(answer, { voice: null, startedInWindow: false, standing });
       },
     });
-    functions.startWaveLoop();
     setTimeout(recording.warmUp, WARM_UP_MS);
     ask(() => api.localEarStatus()).then(recording.samples.setLocalEar);
 
-    functions.applyState(await api.getState());
+    applyState(await api.getState());
   }
 
-  return Object.assign(functions, {
+  return {
     api,
     boot,
+    applyState,
+    showPanel,
+    setHomeState,
+    showNotice,
+    murvoConfirm,
+    /** After each state, when everything that follows from it is in place. */
+    onState: stateApplied.hear,
+    onHomeState: homeStateSet.hear,
+    /** The record behind the result is to be drawn; comes before `onHomeState` with "result". */
+    onResult: resultDrawn.hear,
+    /** After each call of `showPanel`, also for the panel that was on. */
+    onPanel: panelShown.hear,
     account,
     accountData,
     activity,
     choices,
-    dictionary,
     environment,
     favourites,
     home,
@@ -212,9 +214,10 @@ export function createEngine(api: MurvoBridge, page: Document) {
     panels,
     pickers,
     recording,
+    records,
     result,
     theme,
     traits,
     voices,
-  });
+  };
 }

@@ -16,32 +16,32 @@ export type Notices = ReturnType<typeof createNotices>;
 
 const NOTICE_MS = 6000;
 
-/** One notice and one question at a time; whoever draws the page listens for their changes. */
+/** One notice and one question at a time; whoever draws the page listens for them. */
 export function createNotices() {
   const changed = createAnnouncer('notices');
+  const noticeShown = createAnnouncer<[text: string, isError: boolean]>('notice');
+  const questionAsked = createAnnouncer<[question: Question, answer: (yes: boolean) => void]>('question');
   let notice: Notice | null = null;
   let noticeTimer: ReturnType<typeof setTimeout> | undefined;
   let asked: { question: Question; answer(yes: boolean): void } | null = null;
 
-  function answer(yes: boolean) {
-    const open = asked;
-    asked = null;
-    open?.answer(yes);
-    changed.tell();
-  }
-
   return {
     notice: () => notice,
     question: () => asked?.question ?? null,
+    /** After each change of the two above. */
     onChange: changed.hear,
+    onNotice: noticeShown.hear,
+    /** The answer counts for this question alone. */
+    onQuestion: questionAsked.hear,
 
-    showNotice(text: string, isError?: boolean) {
-      notice = { text, isError: isError === true };
+    showNotice(text: string, isError = false) {
+      notice = { text, isError };
       clearTimeout(noticeTimer);
       noticeTimer = setTimeout(() => {
         notice = null;
         changed.tell();
       }, NOTICE_MS);
+      noticeShown.tell(text, isError);
       changed.tell();
     },
 
@@ -49,10 +49,20 @@ export function createNotices() {
     murvoConfirm(question: Question): Promise<boolean> {
       asked?.answer(false);
       return new Promise((resolve) => {
-        asked = { question, answer: resolve };
+        const mine = {
+          question,
+          answer(yes: boolean) {
+            if (asked !== mine) return;
+            asked = null;
+            resolve(yes);
+            changed.tell();
+          },
+        };
+        asked = mine;
+        questionAsked.tell(question, mine.answer);
         changed.tell();
       });
     },
-    answer,
+    answer: (yes: boolean) => asked?.answer(yes),
   };
 }

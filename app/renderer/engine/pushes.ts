@@ -1,15 +1,19 @@
+import type { StateSnapshot } from '../../shared/account';
 import type { MurvoBridge } from '../../shared/channels';
 import type { TextKey } from '../../texts';
 import type { Activity } from './activity';
-import type { Replaceable } from './engine';
 import type { Environment } from './environment';
-import { isPanel } from './panels';
+import { isPanel, type Panel } from './panels';
 import type { Recorder } from './recorder/recorder';
 import type { Samples } from './recorder/samples';
 
 export interface PushPorts {
   api: MurvoBridge;
-  page: Replaceable;
+  page: {
+    showPanel(name: Panel): void;
+    applyState(next: StateSnapshot): void;
+    showNotice(text: string, isError?: boolean): void;
+  };
   recorder: Pick<Recorder, 'startCapture' | 'stopCapture' | 'rescue'>;
   samples: Pick<Samples, 'setLocalEar'>;
   activity: Pick<Activity, 'setOnScreen'>;

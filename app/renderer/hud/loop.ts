@@ -1,9 +1,9 @@
 import type { PillState } from '../../shared/pill';
+import { paintRibbon, type RibbonShape, surfaceOf } from '../kit/ribbon';
+import { createVoice } from '../kit/voice';
 import type { Call } from './call';
 import { byId } from './elements';
 import { type Frame, isCard } from './frame';
-import { paintRibbon, type RibbonShape, surfaceOf } from './ribbon';
-import { createVoice } from './voice';
 
 /** A little early, so that a screen of 60 pictures a second misses none. */
 const FRAME_MS = 1000 / 60 - 2;

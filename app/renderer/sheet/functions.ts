@@ -68,7 +68,8 @@ export interface TypeField {
 
 /** The round buttons under the typing field, and the panel that they open. */
 export function createFunctions({ engine, api, text, redraw, afterDrawing }: Sheet, field: TypeField) {
-  const { choices, dictionary, labels } = engine;
+  const { choices, labels } = engine;
+  const { dictionary } = engine.records;
   let funcOpen: FuncButton | null = null;
   let funcTab = 0;
   /** What the open tab has been told; null while it waits. */

@@ -195,27 +195,24 @@ export function mountSheet(engine: Engine): void {
     else if (!menus.close()) languages.closeLangSheet();
   }
 
-  const { applyState, renderResult, setHomeState, showPanel } = engine;
-  engine.applyState = (next) => {
-    applyState(next);
-    if (next.state === 'main') owner.signedIn(next.email ?? next.account?.email ?? '');
+  engine.onState(() => {
+    const state = engine.account.state();
+    if (state?.state === 'main') owner.signedIn(state.email ?? state.account?.email ?? '');
     redraw();
-  };
-  engine.setHomeState = (next) => {
-    setHomeState(next);
+  });
+  engine.onHomeState((next) => {
     home.setHomeState(next);
     owner.reloadIfStale();
-  };
-  engine.renderResult = () => {
-    renderResult();
-    home.renderResult();
-  };
-  engine.showPanel = (panel) => {
+  });
+  engine.onResult(home.renderResult);
+  panels.whenLeaving((_left, next) => {
     languages.closeLangSheet();
     // The settings are out of sight here, also without a connection.
-    if (panel !== 'settings') engine.hotkey.disarm();
-    showPanel(panel);
-  };
+    if (next !== 'settings') engine.hotkey.disarm();
+  });
+  const { startWaveLoop, stopWaveLoop } = engine.recording.waves;
+  engine.activity.onScreenChange((onScreen) => (onScreen ? startWaveLoop() : stopWaveLoop()));
+  startWaveLoop();
 
   let asked = notices.question();
   notices.onChange(() => {
@@ -230,7 +227,7 @@ export function mountSheet(engine: Engine): void {
     engine.environment,
     engine.hotkey,
     engine.microphones,
-    engine.dictionary,
+    engine.records.dictionary,
     engine.activity,
   ]) {
     onChange(redraw);

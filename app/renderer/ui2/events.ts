@@ -1,4 +1,5 @@
 import type { HomeState } from '../engine/home';
+import { type Announcer, createAnnouncer } from '../kit/announcer';
 import type { Screen } from './core/routing';
 
 /**
@@ -25,7 +26,6 @@ export interface Events {
   lang: [language: string];
   account: [];
   apps: [];
-  history: [];
   ear: [];
   grant: [];
   model: [];
@@ -37,19 +37,16 @@ export type Bus = ReturnType<typeof createBus>;
 
 /** Synchronous, in the order of subscription, without replay. */
 export function createBus() {
-  const subscribers = new Map<keyof Events, ((...args: never) => void)[]>();
+  const events = new Map<keyof Events, Announcer<never[]>>();
+  const event = <Name extends keyof Events>(name: Name): Announcer<Events[Name]> => {
+    const known = events.get(name) ?? createAnnouncer<never[]>(name);
+    events.set(name, known);
+    return known as unknown as Announcer<Events[Name]>;
+  };
   return {
-    on<Name extends keyof Events>(event: Name, fn: (...args: Events[Name]) => void): void {
-      subscribers.set(event, [...(subscribers.get(event) ?? []), fn]);
-    },
-    emit<Name extends keyof Events>(event: Name, ...args: Events[Name]): void {
-      for (const fn of subscribers.get(event) ?? []) {
-        try {
-          (fn as (...told: Events[Name]) => void)(...args);
-        } catch (failure) {
-          console.error('ui2', event, failure);
-        }
-      }
-    },
+    /** Gives back the function that ends it. */
+    on: <Name extends keyof Events>(name: Name, listener: (...args: Events[Name]) => void) =>
+      event(name).hear(listener),
+    emit: <Name extends keyof Events>(name: Name, ...args: Events[Name]) => event(name).tell(...args),
   };
 }

@@ -14,9 +14,9 @@ import type { Bus } from './events';
  * used at once; a later one's members only in handlers. Subscribe with `u2.on(…)`: when all have joined, the first
  * `active`, `ob`, `obPanel` and `screen` come.
  *
- * A screen draws with lit-html's `render(…, u2.section('journal'))`; its first drawing takes the place of the title that
- * stands there until then. Draw on `screen` with your name and on `lang`, and not while the screen is away. The first
- * launch draws into `u2.obRoot`.
+ * A screen has a folder in `ui2/screens` and is made with `createScreen` (`ui2/core/screen`): it draws while it is on
+ * view, and again in a new language; until it is built, its title stands in its place. What the account keeps comes from
+ * `u2.engine.records`, one store for each thing. The first launch draws into `u2.obRoot`.
  *
  * What is there for all: words `u2.tr('Главная')`, icons `u2.ic('clock', 'sm')`, the voice's ribbon and sign as
  * `<use href="#ribbon">` and `<use href="#mark">`, `u2.toast`, `u2.confirm`, modal sheets `u2.makeSheet`, pop-ups

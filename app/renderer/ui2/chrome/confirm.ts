@@ -41,6 +41,6 @@ export const joinConfirm: Join<'confirm'> = ({ engine, tr, makeSheet }) => {
     });
   }
 
-  engine.murvoConfirm = ({ title, body, confirm: yes }) => confirm(title, yes, body);
+  engine.notices.onQuestion(({ title, body, confirm: yes }, reply) => void confirm(title, yes, body).then(reply));
   return { confirm };
 };

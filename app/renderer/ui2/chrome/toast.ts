@@ -57,12 +57,12 @@ export const joinToast: Join<'toast'> = (u2) => {
     engine.home.homeState() === 'idle' &&
     !document.querySelector('#home.is-type');
 
-  engine.showNotice = (text, isError) => {
+  engine.notices.onNotice((text, isError) => {
     if (!isError) return toast(text);
     // It speaks of the recording that begins right now, which would wipe the line away.
     if (text === engine.language.text('micPreferredGone')) return toast(text, null, 'err');
     // What raised it often changes the home in the same breath.
     setTimeout(() => (homeCanTell() ? emit('homeNotice', text) : toast(text, null, 'err')));
-  };
+  });
   return { toast };
 };

@@ -1,26 +1,10 @@
 import type { Join } from '../u2';
 
-/** Turns what the engine does into events, and its notices and questions into the window's own. */
-export const joinEngineEvents: Join = (u2) => {
-  const { engine, emit } = u2;
-  const { applyState, renderResult, setHomeState } = engine;
-
-  engine.applyState = (next) => {
-    applyState(next);
-    emit('state');
-  };
-  engine.setHomeState = (next) => {
-    setHomeState(next);
-    emit('homeState', next);
-  };
-  engine.renderResult = () => {
-    renderResult();
-    emit('result');
-  };
-  // The home draws its own waves, on the window's clock.
-  engine.recording.waves.stopWaveLoop();
-  engine.startWaveLoop = () => {};
-
+/** Turns what the engine tells into the window's events. */
+export const joinEngineEvents: Join = ({ engine, emit }) => {
+  engine.onState(() => emit('state'));
+  engine.onHomeState((state) => emit('homeState', state));
+  engine.onResult(() => emit('result'));
   engine.language.onChange((language) => emit('lang', language));
   return {};
 };

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it } from 'vitest';
 import type { StateSnapshot } from '../../../shared/account';
 import type { Panel } from '../../engine/panels';
+import { createAnnouncer } from '../../kit/announcer';
 import { createBus, type Events } from '../events';
 import type { U2 } from '../u2';
 import { entryOf, joinRouting } from './routing';
@@ -18,6 +19,7 @@ beforeEach(() => {
   told = [];
   asked = [];
   isBroken = false;
+  const shown = createAnnouncer<[panel: Panel]>('panel');
   const engine = {
     panels: { currentTab: () => tab },
     account: { state: () => ({ state }) },
@@ -25,7 +27,9 @@ beforeEach(() => {
       if (isBroken) throw new Error('broken');
       asked.push(panel);
       tab = panel;
+      shown.tell(panel);
     },
+    onPanel: shown.hear,
   };
   u2 = { engine, ...createBus() } as unknown as U2;
   for (const event of ['screen', 'ob', 'obPanel', 'offline', 'active'] satisfies (keyof Events)[]) {

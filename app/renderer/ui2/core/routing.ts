@@ -86,11 +86,7 @@ export const joinRouting: Join<'screen' | 'show' | 'isActive' | 'isOb' | 'announ
     emit('screen', name);
   }
 
-  const { showPanel } = engine;
-  engine.showPanel = (panel) => {
-    showPanel(panel);
-    mirror(panel);
-  };
+  engine.onPanel(mirror);
   on('state', followReach);
 
   return {

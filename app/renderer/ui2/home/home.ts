@@ -124,7 +124,7 @@ export const joinHome: Join = (u2: U2) => {
 
   for (const event of ['lang', 'ear', 'apps', 'daily', 'model', 'offline'] as const) u2.on(event, redraw);
   engine.choices.onChange(redraw);
-  engine.dictionary.onChange(redraw);
+  engine.records.dictionary.onChange(redraw);
 
   redraw();
   const lookPorts = {

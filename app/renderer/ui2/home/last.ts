@@ -18,7 +18,7 @@ export function createLast(u2: U2, { home, redraw }: LastPorts) {
   /** An edit or another tone leaves a dictation as old as it is. */
   let made = { number: 0, at: 0 };
 
-  u2.on('history', redraw);
+  u2.engine.records.journal.onChange(redraw);
   engine.home.onLastResult(() => {
     textAt = Date.now();
     const { number = 0 } = engine.home.resultData() ?? {};
@@ -28,8 +28,8 @@ export function createLast(u2: U2, { home, redraw }: LastPorts) {
 
   const item = () =>
     lastItem({
-      entry: u2.history()[0],
-      entryAt: u2.historyAt(),
+      entry: u2.engine.records.journal.items()[0],
+      entryAt: u2.engine.records.journal.readAt(),
       record: engine.home.resultData(),
       recordAt: made.at,
       text: engine.home.lastResult(),

@@ -46,7 +46,7 @@ export function createRail(u2: U2, pickers: Pick<ReturnType<typeof createPickers
         ${choice('role', 'role', 'Роль')}
         ${choice('model', 'chip', 'Модель')}
         <button class="tool" aria-label=${tr('Словарь')} @click=${() => u2.show('words')}>
-          ${ic('book')}${fly('Словарь', tr('%1 слов', engine.dictionary.dictionaryTerms().length))}
+          ${ic('book')}${fly('Словарь', tr('%1 слов', engine.records.dictionary.dictionaryTerms().length))}
         </button>
         ${ring()}
       </div>`,

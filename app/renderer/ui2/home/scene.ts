@@ -1,4 +1,4 @@
-import { createVoice } from '../../hud/voice';
+import { createVoice } from '../../kit/voice';
 
 export type StageMode = 'idle' | 'live' | 'work' | 'res';
 

@@ -1,4 +1,4 @@
-import { paintRibbon, surfaceOf } from '../../hud/ribbon';
+import { paintRibbon, surfaceOf } from '../../kit/ribbon';
 import type { Clock } from '../core/clock';
 import { createPictures, drawGround, drawSparks, newSparks } from './light';
 import { createScene, type Show } from './scene';

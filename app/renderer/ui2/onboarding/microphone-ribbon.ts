@@ -1,5 +1,5 @@
-import { paintRibbon, surfaceOf } from '../../hud/ribbon';
-import { createVoice } from '../../hud/voice';
+import { paintRibbon, surfaceOf } from '../../kit/ribbon';
+import { createVoice } from '../../kit/voice';
 import type { Clock } from '../core/clock';
 
 export interface RibbonPorts {

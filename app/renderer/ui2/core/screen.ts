@@ -1,0 +1,59 @@
+import { render } from 'lit-html';
+import type { U2 } from '../u2';
+import type { Screen } from './routing';
+
+type End = () => unknown;
+
+export interface ScreenParts {
+  /** Draws from what is there already; never waits. */
+  view(): unknown;
+  /** Each time the window turns to the screen, also when it was there. What it gives back ends with the visit. */
+  enter?(): readonly End[] | undefined;
+  leave?(): void;
+}
+
+/** A screen of the signed-in window. It draws while it is on view, and again in a new language. */
+export function createScreen(u2: U2, name: Screen, { view, enter, leave }: ScreenParts) {
+  let isShown = false;
+  let isAsked = false;
+  let ends: readonly End[] = [];
+
+  function draw() {
+    isAsked = false;
+    if (isShown) render(view(), u2.section(name));
+  }
+
+  function endVisit() {
+    for (const end of ends) end();
+    ends = [];
+  }
+
+  function away() {
+    if (!isShown) return;
+    isShown = false;
+    endVisit();
+    leave?.();
+  }
+
+  u2.on('screen', (next) => {
+    if (next !== name) return away();
+    endVisit();
+    isShown = true;
+    ends = enter?.() ?? [];
+    draw();
+  });
+  u2.on('ob', (shown) => void (shown && away()));
+  u2.on('lang', draw);
+
+  return {
+    isShown: () => isShown,
+    /** At once, for what is measured or focused right after. */
+    draw,
+    /** Once for all that changes in one go. */
+    redraw() {
+      if (!isShown || isAsked) return;
+      isAsked = true;
+      queueMicrotask(draw);
+    },
+  };
+}
