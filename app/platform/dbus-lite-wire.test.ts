@@ -40,6 +40,13 @@ describe('values', () => {
     expect(unmarshal(signature, marshal(signature, values))).toEqual(values);
   });
 
+  it.each([...'ybnqiuxtd'])('writes a %s wherever the buffer has to grow', (code) => {
+    for (let length = 500; length <= 520; length++) {
+      const values = ['x'.repeat(length), code === 'b' ? true : 'xt'.includes(code) ? 7n : 7];
+      expect(unmarshal(`s${code}`, marshal(`s${code}`, values))).toEqual(values);
+    }
+  });
+
   it('writes a record like the same dictionary in pairs', () => {
     const record = { b: { sig: 'i', value: 1 }, a: { sig: 's', value: 'x' } };
     expect(marshal('a{sv}', [record])).toEqual(marshal('a{sv}', [Object.entries(record)]));

@@ -184,33 +184,37 @@ function elements(element: TypeNode, value: Value): readonly Value[] {
 /** Array.isArray does not narrow readonly arrays. */
 export const isList = (value: Value): value is readonly Value[] => Array.isArray(value);
 
+const NUMBERS: Readonly<Record<string, (bytes: Buffer, at: number, value: Value) => void>> = {
+  y: (bytes, at, value) => bytes.writeUInt8(plainNumber(value) & 0xff, at),
+  b: (bytes, at, value) => bytes.writeUInt32LE(value ? 1 : 0, at),
+  n: (bytes, at, value) => bytes.writeInt16LE(plainNumber(value), at),
+  q: (bytes, at, value) => bytes.writeUInt16LE(plainNumber(value) & 0xffff, at),
+  i: putWord,
+  u: putWord,
+  h: putWord,
+  x: putLong,
+  t: putLong,
+  d: (bytes, at, value) => bytes.writeDoubleLE(plainNumber(value), at),
+};
+
+function putWord(bytes: Buffer, at: number, value: Value): void {
+  bytes.writeUInt32LE(plainNumber(value) >>> 0, at);
+}
+
+function putLong(bytes: Buffer, at: number, value: Value): void {
+  bytes.writeBigUInt64LE(BigInt.asUintN(64, wholeNumber(value)), at);
+}
+
 function put(out: Output, type: TypeNode, value: Value): void {
   align(out, alignmentOf(type));
+  const writeNumber = NUMBERS[type.code];
+  if (writeNumber) {
+    // A number is as long as its alignment. Room first: it may replace the buffer.
+    const at = room(out, alignmentOf(type));
+    writeNumber(out.bytes, at, value);
+    return;
+  }
   switch (type.code) {
-    case 'y':
-      out.bytes.writeUInt8(plainNumber(value) & 0xff, room(out, 1));
-      return;
-    case 'b':
-      out.bytes.writeUInt32LE(value ? 1 : 0, room(out, 4));
-      return;
-    case 'n':
-      out.bytes.writeInt16LE(plainNumber(value), room(out, 2));
-      return;
-    case 'q':
-      out.bytes.writeUInt16LE(plainNumber(value) & 0xffff, room(out, 2));
-      return;
-    case 'i':
-    case 'u':
-    case 'h':
-      out.bytes.writeUInt32LE(plainNumber(value) >>> 0, room(out, 4));
-      return;
-    case 'x':
-    case 't':
-      out.bytes.writeBigUInt64LE(BigInt.asUintN(64, wholeNumber(value)), room(out, 8));
-      return;
-    case 'd':
-      out.bytes.writeDoubleLE(plainNumber(value), room(out, 8));
-      return;
     case 's':
     case 'o':
       // The bus drops a connection that sends a zero character, and copied texts may end in one.
