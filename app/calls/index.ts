@@ -61,8 +61,8 @@ export interface CallChanges {
 
 /** The sound server and the call log must not be left as a call has them. */
 export interface CallEnds {
-  /** At the quit, at once. */
-  endAll(): void;
+  /** At the quit. The process ends right after it: a promise would come too late, and does not compile. */
+  endAll(): undefined;
   /** After a run that did not end by itself. */
   clearLeftovers(): unknown;
 }

@@ -26,7 +26,7 @@ export interface SettingsPorts {
   endHeldRecording(): void;
   /** Marks the service as not reached and asks the new address. */
   recheckService(): void;
-  calls: CallChanges;
+  readonly calls: CallChanges;
 }
 
 const CALL_KEYS = [
@@ -50,7 +50,7 @@ interface Reaction {
 
 /** In the order in which they run. */
 function reactionsOf(ports: SettingsPorts): Reaction[] {
-  const { logger, calls } = ports;
+  const { logger } = ports;
   return [
     { keys: ['theme'], run: ports.applyWindowGround },
     { keys: ['privateByDefault'], run: ports.persistClipboard },
@@ -78,21 +78,21 @@ function reactionsOf(ports: SettingsPorts): Reaction[] {
     },
     { keys: ['showOverlay', 'pillAlways'], run: ports.applyHudVisibility },
     { keys: ['launchAtLogin'], run: (now) => ports.applyLaunchAtLogin(now.launchAtLogin) },
-    { keys: ['callsDuck'], run: calls.duckChanged },
-    { keys: ['callsReplyTo'], run: calls.replyLanguageChanged },
+    { keys: ['callsDuck'], run: () => ports.calls.duckChanged() },
+    { keys: ['callsReplyTo'], run: () => ports.calls.replyLanguageChanged() },
     {
       keys: ['callsCloud'],
       run: (now) => {
-        if (now.callsCloud) calls.cloudTurnedOn();
+        if (now.callsCloud) ports.calls.cloudTurnedOn();
       },
     },
     {
       keys: ['callsOverlay'],
       run: (now) => {
-        if (now.callsOverlay === false) calls.hideSubtitles();
+        if (now.callsOverlay === false) ports.calls.hideSubtitles();
       },
     },
-    { keys: CALL_KEYS, run: calls.settingsChanged },
+    { keys: CALL_KEYS, run: () => ports.calls.settingsChanged() },
     {
       keys: ['apiBaseUrl'],
       run: () => {

@@ -1,7 +1,6 @@
 import path from 'node:path';
 import type { AccountStateMachine } from '../account/account-state';
-import { type Agents, agentsOff } from '../agents';
-import { callsOff } from '../calls';
+import type { Agents } from '../agents';
 import type { Logger } from '../core/logger';
 import type { AutoPaste } from '../insertion/auto-paste';
 import type { TextInsertion } from '../insertion/insert';
@@ -26,7 +25,7 @@ import { createTakes } from './take';
 export interface DictationPorts
   extends Pick<
       RecordingPorts,
-      'mainWindow' | 'shortcuts' | 'playSound' | 'triggers' | 'prepareCodeWords' | 'warmLocal' | 'prepareInsertion'
+      'mainWindow' | 'shortcuts' | 'playSound' | 'triggers' | 'prepareCodeWords' | 'prepareInsertion'
     >,
     Pick<OutcomePorts, 'iconFor' | 'rememberHistoryFacts' | 'setLastDictation'>,
     Pick<AgentHandoffPorts, 'platform'>,
@@ -45,23 +44,21 @@ export interface DictationPorts
   pill: RecordingPorts['pill'] & OutcomePorts['pill'];
   insertion: Pick<TextInsertion, 'notePasteTarget' | 'pastedAt'>;
   paste: AutoPaste;
-  agents?: Agents;
-  reply?: RecordingPorts['reply'];
-  localEar?: LocalEar;
+  agents: Agents;
+  reply: RecordingPorts['reply'];
+  localEar: LocalEar | null;
 }
 
 export type Dictation = ReturnType<typeof createDictation>;
 
 /** The road from the key to the text: everything between the triggers, the page that records, and the insertion. */
 export function createDictation(ports: DictationPorts) {
-  const { logger, settings, session, account, apiRequest, insertion, mainWindow, agents = agentsOff } = ports;
-  const localEar = ports.localEar ?? null;
+  const { logger, settings, session, account, apiRequest, insertion, mainWindow, agents, localEar } = ports;
   const owner = () => ownerOf(session.email());
   const takes = createTakes();
   const kept = createKept(new PendingStore(path.join(ports.userData, 'pending')), owner);
   const handoff = createAgentHandoff({
     ...ports,
-    agents,
     recordingActive: () => takes.open() !== null,
     hudLastState: ports.pill.hudLastState,
     autoPasteBusy: ports.paste.busy,
@@ -76,7 +73,7 @@ export function createDictation(ports: DictationPorts) {
     owner,
     accountState: account.state,
     pollHealth: account.pollHealth,
-    reply: ports.reply ?? callsOff,
+    warmLocal: () => localEar?.warm(),
     recordingStarted: () => agents.agentDeskInst()?.recordingStarted(),
     notePasteTarget: insertion.notePasteTarget,
     noteDictatedApp: handoff.noteDictatedApp,
@@ -92,10 +89,8 @@ export function createDictation(ports: DictationPorts) {
     send: createDictationRequest({ ...ports, outcome, kept, handleUnauthorized: account.handleUnauthorized }),
     recordingEnded: recording.recordingEnded,
     claimLiveTake: liveTakes.claimLiveTake,
-    agents,
     handoff,
     autoPaste: ports.paste.autoPaste,
-    localEar,
   });
   const resendKept = createResend({
     ...ports,

@@ -1,6 +1,8 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { agentsOff } from '../agents';
+import { callsOff } from '../calls';
 import type { PasteOutcome } from '../insertion/auto-paste';
 import { createApiClient } from '../service/api-client';
 import type { ApiRequest } from '../service/api-request';
@@ -154,7 +156,9 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
       busy: () => 0,
     },
     prepareCodeWords: () => {},
-    warmLocal: () => {},
+    agents: agentsOff,
+    reply: callsOff,
+    localEar: null,
     prepareInsertion: () => {},
     iconFor: () => null,
     rememberHistoryFacts: (id, fact) => {

@@ -1,6 +1,5 @@
 import type { AccountStateMachine } from '../account/account-state';
-import { agentCards, agentsOff } from '../agents';
-import { type CallSubtitles, callsOff } from '../calls';
+import type { CallSubtitles } from '../calls';
 import type { Background } from '../core/background';
 import type { Logger } from '../core/logger';
 import type { SettingsKeeper } from '../core/settings';
@@ -36,17 +35,17 @@ export interface PillPorts
   words: Pick<ReturnType<typeof createWordsCalls>, 'handleGetRoles' | 'handleGetModels' | 'handleSetModel'>;
   mainWindow: Pick<MainWindow, 'window' | 'isComing' | 'show' | 'openTab'>;
   dictation: PillDictation & PillVisibilityPorts['dictation'];
-  agents?: PillAgents;
-  calls?: CallSubtitles;
+  agents: PillAgents;
+  calls: CallSubtitles;
 }
 
 export type Pill = ReturnType<typeof createPill>;
 
 /** The small window that shows every dictation's state. Its page knows and decides nothing by itself. */
 export function createPill(ports: PillPorts) {
-  const { shell, words, agents = agentCards(agentsOff), calls = callsOff } = ports;
+  const { shell, words } = ports;
   const settings = ports.settings.current;
-  const shared = { ...ports, settings, agents, calls };
+  const shared = { ...ports, settings };
 
   const window = createPillWindow({
     ...shared,

@@ -1,4 +1,6 @@
 import { vi } from 'vitest';
+import { agentCards, agentsOff } from '../agents';
+import { callsOff } from '../calls';
 import { createBackground } from '../core/background';
 import { createTexts } from '../core/i18n';
 import type { AccountState } from '../shared/account';
@@ -165,6 +167,8 @@ export function startPill(change: Partial<PillPorts> = {}) {
       keptForRetry: () => world.kept,
       answerDueAt: () => world.answerDueAt,
     },
+    agents: agentCards(agentsOff),
+    calls: callsOff,
     insert,
     copy,
     recentClips: async () => [],

@@ -19,4 +19,8 @@ export interface LocalEar {
   handleDictateLocal(sound: LocalSound, options: DictateOptions): Promise<DictateReply>;
   /** Null: the page could not read it. */
   localAudioArrived(serial: unknown, audio: Uint8Array | null): void;
+  /** Loads the model ahead of its use, when dictations are heard here and it is installed. */
+  warm(): unknown;
+  /** Tells the service of the dictations that were written here, and fetches the person's words. */
+  report(): unknown;
 }

@@ -1,0 +1,89 @@
+import path from 'node:path';
+import { createAccountState } from '../account/account-state';
+import { createGoogleSignIn } from '../account/google-sign-in';
+import { createSession } from '../account/session';
+import { createSignIn } from '../account/sign-in';
+import { GOOGLE_CLIENT_ID } from '../core/constants';
+import { createDeviceIdentity } from '../core/device-identity';
+import { createAddDictionaryTerm } from '../ipc/dictionary';
+import { createVoiceClips } from '../ipc/voice-clips';
+import { createApiClient } from '../service/api-client';
+import { connectionPool, createApiRequest } from '../service/api-request';
+import { createAttachments } from '../service/attachments';
+import { createAuthedCall } from '../service/replies';
+import { createWordsCalls } from '../service/words-calls';
+import { createSoundFiles } from '../shell/local-files';
+import type { AccountParts, Base, Late } from './program';
+
+export function joinAccount(made: Base, late: Late): AccountParts {
+  const { logger, background, shell, platform, store, texts, userData } = made;
+  const settings = made.settings.current;
+
+  const deviceIdentity = createDeviceIdentity({ logger, platform });
+  const session = createSession({ logger, store });
+  const pool = connectionPool();
+  const apiRequest = createApiRequest({ logger, deviceIdentity, session, pool });
+  const apiClient = createApiClient(apiRequest);
+
+  const account = createAccountState({
+    logger,
+    background,
+    apiClient,
+    session,
+    settings,
+    environmentReport: () => late().environment.environmentReport(),
+    grant: platform.grant,
+    send: (push, payload) => late().mainWindow.send(push, payload),
+    recording: {
+      active: () => late().dictation.recording.recordingActive(),
+      abort: () => late().dictation.recording.abortRecordingIfActive(),
+      end: () => late().dictation.recording.endRecording(),
+    },
+    stateSet(state) {
+      const { tray, pill, dictation } = late();
+      tray.stateSet(state);
+      pill.applyHudVisibility();
+      dictation.handoff.agentsFollowState(state);
+    },
+    signedOut() {
+      late().dictation.handoff.agentsSignedOut();
+      late().tray.signedOut();
+    },
+    wakeReachableWaiters: () => late().dictation.wakeReachableWaiters(),
+    resendKept: (reason) => late().dictation.resendKept(reason),
+    reportLocal: () => late().localEar?.report(),
+    warmLocal: () => late().localEar?.warm(),
+  });
+  const signIn = createSignIn({ logger, texts, apiClient, session, settings, account });
+  const googleSignIn = createGoogleSignIn({
+    logger,
+    texts,
+    clientId: GOOGLE_CLIENT_ID,
+    openExternal: shell.desktop.openExternal,
+    apiClient,
+    settings,
+    applyLogin: signIn.applyLogin,
+    refreshAccount: account.refreshAccount,
+  });
+
+  const authedCall = createAuthedCall({ session, settings, handleUnauthorized: account.handleUnauthorized });
+  const words = createWordsCalls({ logger, authedCall, apiClient });
+  createAttachments({ logger, pool, session, deviceIdentity, settings }).install(shell.schemes);
+  const voiceClips = createVoiceClips(shell.app.folders.downloads);
+  shell.schemes.handle('murvo-file', createSoundFiles([voiceClips.folder, path.join(userData, 'agent-voice')]));
+
+  return {
+    deviceIdentity,
+    session,
+    pool,
+    apiRequest,
+    apiClient,
+    account,
+    signIn,
+    googleSignIn,
+    authedCall,
+    words,
+    addDictionaryTerm: createAddDictionaryTerm({ logger, words, apiClient }),
+    voiceClips,
+  };
+}

@@ -1,0 +1,92 @@
+import path from 'node:path';
+import { createDictation } from '../dictation';
+import { createTriggers } from '../dictation/triggers';
+import { createInsertion } from '../insertion';
+import type { AccountParts, Base, DictationParts, Features, Late } from './program';
+
+export function joinDictation(made: Base & AccountParts & Features, late: Late): DictationParts {
+  const { logger, background, shell, platform, settings, texts, userData, hosts } = made;
+  const { account, session, apiClient, agents, calls, localEar } = made;
+  const { t } = texts;
+
+  const insertion = createInsertion({
+    logger,
+    background,
+    t,
+    userData,
+    hosts,
+    platform: {
+      ...platform,
+      sendChord: (chord) => triggers.pastShortcut(chord, () => platform.sendChord(chord)),
+      typeText: (text) => dictation.recording.pastEnter(() => platform.typeText(text)),
+    },
+    settings: settings.current,
+    session,
+    store: made.store,
+    apiClient,
+    handleUnauthorized: account.handleUnauthorized,
+    systemClipboard: shell.clipboard,
+    keysInUse: () => triggers.keysInUse() ?? dictation.recording.heldRecording(),
+    processingStartedAt: () => dictation.processingStartedAt(),
+    pasteError: (message) => late().mainWindow.send('paste-error', { message }),
+    tray: { refresh: () => late().tray.refresh(), isOwn: () => late().tray.isOwn() },
+    ownProcesses: shell.app.processIds,
+    hideMainWindow: () => late().mainWindow.window()?.hide(),
+  });
+
+  const dictation = createDictation({
+    logger,
+    t,
+    userData,
+    settings: settings.current,
+    session,
+    account,
+    apiRequest: made.apiRequest,
+    apiClient,
+    platform,
+    agents,
+    reply: calls,
+    localEar,
+    mainWindow: {
+      window: () => late().mainWindow.window(),
+      rendererReady: () => late().mainWindow.rendererReady(),
+      revive: () => late().mainWindow.revive(),
+      create: (options) => late().mainWindow.create(options),
+      show: () => late().mainWindow.show(),
+      send: (push, payload) => late().mainWindow.send(push, payload),
+    },
+    shortcuts: shell.shortcuts,
+    playSound: (name) => {
+      if (settings.current().playSounds) platform.playSound(name);
+    },
+    triggers: {
+      recordingTrigger: () => triggers.recordingTrigger(),
+      resetPttState: () => triggers.resetPttState(),
+    },
+    setLastDictation: (last) => late().pill.setLastDictation(last),
+    rememberLangPair: settings.rememberLangPair,
+    pill: {
+      sendHud: (...state) => late().pill.sendHud(...state),
+      hudLastState: () => late().pill.hudLastState(),
+      clearHudDoneTimer: () => late().pill.clearHudDoneTimer(),
+      armHudDoneTimer: (ms) => late().pill.armHudDoneTimer(ms),
+      dictationMuted: () => late().pill.dictationMuted(),
+      hudLevel: (bars) => late().pill.hudLevel(bars),
+    },
+    ...insertion.forDictation,
+  });
+
+  const triggers = createTriggers({
+    logger,
+    background,
+    platform,
+    settings,
+    shortcuts: shell.shortcuts,
+    recording: dictation.recording,
+    hookScript: path.join(hosts, 'input-hook.js'),
+    send: (push, accel) => late().mainWindow.send(push, accel),
+    pushEnvironment: () => late().environment.pushEnvironment(),
+  });
+
+  return { insertion, dictation, triggers };
+}
