@@ -79,12 +79,6 @@ export function createAccount(ports: AccountPorts) {
       return stored;
     },
     pinnedIds,
-    /** Puts a dictation in front of the journal, or back into it. */
-    togglePin(id: string) {
-      const before = pinnedIds();
-      const next = before.includes(id) ? before.filter((other) => other !== id) : [...before, id];
-      account.saveSettings({ pinnedHistoryIds: next });
-    },
     /** The invitation to answer the day's questions has been seen. */
     dismissTraitNudge: () => account.saveSettings({ traitNudgeDismissedDay: localDate() }),
   };

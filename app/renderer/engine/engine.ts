@@ -64,6 +64,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     environment.setEnvironment(next.environment);
     account.applyState(next);
     pickers.follow(next.state === 'main');
+    if (next.state === 'auth') records.accountLeft();
     if (next.account && !home.lastResult()) home.restoreLastResult();
     stateApplied.tell();
   }
@@ -81,8 +82,16 @@ export function createEngine(api: MurvoBridge, page: Document) {
     saveSettings: (changed) => ask(() => api.saveSettings(changed)),
   });
   const { settings, saveSettings, onSetting } = account;
+  const records = createRecords({
+    api,
+    pins: {
+      pinnedIds: account.pinnedIds,
+      savePins: (ids) => void saveSettings({ pinnedHistoryIds: [...ids] }),
+    },
+  });
   const home = createHome({
     ...shown,
+    api: { history: records.journal.loadHistory },
     spokenLanguage: () => choices.value('source'),
     pairLabels: choices.pairLabels,
     isInSight: () => activity.windowOnScreen() && !page.hidden,
@@ -104,12 +113,12 @@ export function createEngine(api: MurvoBridge, page: Document) {
   const pickers = createPickers({ api, choices, settings, saveSettings, complain });
   const result = createResult({
     ...shown,
+    api: { restyle: (request) => api.restyle(request), editHistory: records.journal.saveHistoryEdit },
     choices,
     home,
     isDictating: recording.isDictating,
     reloadPickers: pickers.reloadPickers,
   });
-  const records = createRecords(api);
   const traits = createTraits(api, language.uiLang);
   const voices = createVoices(text);
 
@@ -131,6 +140,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
   });
   onSetting('uiLanguage', () => language.applyI18n(settings().uiLanguage || murvoGuessUiLanguage()));
   onSetting('theme', () => theme.applyTheme());
+  onSetting('pinnedHistoryIds', records.journal.pinsChanged);
   onSetting('preferredMicId', recording.microphone.dropStaleMic);
   onSetting('favoriteLanguages', () => {
     choices.fill('source', languageChoices(favourites.speak()));

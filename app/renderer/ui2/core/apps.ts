@@ -1,6 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { HistoryApp } from '../../../shared/records';
 import { ask } from '../../kit/ask';
+import { hid } from '../../records/journal';
 import type { Join } from '../u2';
 
 /** A program that a text went into; its letter on its colour stands for it where there is no icon. */
@@ -35,9 +36,6 @@ declare module '../u2' {
 }
 
 export const MURVO_APP: AppLook = { name: 'Murvo', c: '#7acc14', l: 'M', icon: null };
-
-/** A dictation's answer has the id without dashes, the journal with them. */
-export const hid = (id: string | null | undefined) => (id ?? '').replaceAll('-', '').toLowerCase();
 
 /** It goes into a style as it is. */
 export const COLOUR = /^#[0-9a-f]{6}$/i;

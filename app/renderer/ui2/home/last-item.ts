@@ -1,6 +1,6 @@
 import type { HistoryEntry } from '../../../shared/journal';
 import type { ResultRecord } from '../../engine/home';
-import { hid } from '../core/apps';
+import { hid } from '../../records/journal';
 import { type LanguagePair, langsOf } from '../core/languages';
 
 export interface LastItem {

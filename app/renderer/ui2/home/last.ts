@@ -28,7 +28,7 @@ export function createLast(u2: U2, { home, redraw }: LastPorts) {
 
   const item = () =>
     lastItem({
-      entry: u2.engine.records.journal.items()[0],
+      entry: u2.engine.records.journal.historyItems()[0],
       entryAt: u2.engine.records.journal.readAt(),
       record: engine.home.resultData(),
       recordAt: made.at,
