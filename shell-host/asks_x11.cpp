@@ -86,6 +86,13 @@ private:
             const QJsonObject place{{"x", reply->root_x}, {"y", reply->root_y}};
             free(reply);
             return place;
+        } else if (ask == "focus") {
+            xcb_get_input_focus_reply_t *reply =
+                xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr);
+            if (!reply) return {};
+            const QJsonObject focus{{"window", qint64(reply->focus)}};
+            free(reply);
+            return focus;
         } else if (ask == "composited") {
             const QByteArray name = "_NET_WM_CM_S0";
             xcb_intern_atom_reply_t *atom = xcb_intern_atom_reply(

@@ -287,6 +287,7 @@ void Window::reportState() {
                      {"fullScreen", isFullScreen()},
                      // The window manager takes the focus while it moves the window, and gives it back.
                      {"focused", isActiveWindow() || dragWatch.isActive()},
+                     {"native", qint64(internalWinId())},
                      {"x", bounds.x()},
                      {"y", bounds.y()},
                      {"width", bounds.width()},

@@ -165,7 +165,8 @@ export function createRecording(ports: RecordingPorts) {
     logger.info('recording started');
     pill.sendHud('recording');
     take.phase = 'recording';
-    mainWindow.send('rec-start', { at: Date.now(), serial: take.number });
+    const inWindow = mainWindow.window()?.hasKeyboard() === true;
+    mainWindow.send('rec-start', { at: Date.now(), serial: take.number, inWindow });
     armRecordCap(take);
     // Both can take a moment, and the page should hear first.
     setImmediate(() => {

@@ -66,6 +66,8 @@ export interface RecordingStart {
   at: number;
   /** The number by which the page hands the recording over. */
   serial?: number;
+  /** The main window had the keyboard: the text stays there. */
+  inWindow?: boolean;
 }
 
 /** When the page did what, on its own clock, for the log. */

@@ -198,6 +198,8 @@ export interface ShellWindow {
   isMaximised(): boolean;
   isFullScreen(): boolean;
   isFocused(): boolean;
+  /** As the display has it at this moment: that a window lost the focus is told only when it did not come back. */
+  hasKeyboard(): boolean;
   bounds(): Rectangle;
   contentHeight(): number;
 

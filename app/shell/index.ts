@@ -134,6 +134,10 @@ export function createShell({ version, logger, program }: ShellOptions): Shell {
           const down = workArea.y + Math.round((workArea.height - height) / 2);
           return { x: x ?? across, y: y ?? down, width, height };
         },
+        keyboardWindow() {
+          const holder = asks.ask({ ask: 'focus' })?.window;
+          return typeof holder === 'number' ? holder : null;
+        },
         gone: ({ id }) => windows.delete(id),
       });
       windows.set(lastWindow, window);

@@ -22,6 +22,7 @@ function open(request: PageMessages['request'] = vi.fn()) {
       logger: { warn: vi.fn() },
       pageOf: () => ({ url: '', isolatedScript: '', pageScript: '' }),
       place: () => ({ x: 0, y: 0, width: 800, height: 700 }),
+      keyboardWindow: () => null,
       gone: vi.fn(),
     },
   );

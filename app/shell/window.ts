@@ -12,6 +12,8 @@ export interface WindowPorts {
   pageOf(options: WindowOptions): { url: string; isolatedScript: string; pageScript: string };
   /** Where a new window goes. */
   place(options: WindowOptions): Rectangle;
+  /** The display's number of the window that gets the keys; none where it does not tell. */
+  keyboardWindow(): number | null;
   gone(window: ManagedWindow): void;
 }
 
@@ -82,6 +84,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
   /** Each page numbers its questions from one, so an answer must not outlive the page that asked. */
   let pages = 0;
   let wasReady = false;
+  let native = 0;
   /** How a window of a host that died comes back once its page is there to be seen. */
   let comeBack: 'show' | 'showInactive' | null = null;
   let closeGuard: (() => boolean) | null = null;
@@ -127,6 +130,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
   function take(told: Told): void {
     const now = stateFrom(told);
     const before = state.tell(now, Number(told.seq));
+    native = Number(told.native);
     if (!now.maximised && !now.fullScreen) normal = self.bounds();
     for (const [name, on, off] of CHANGES) {
       if (now[name] !== before[name]) events.emit(now[name] ? on : off, undefined);
@@ -233,6 +237,10 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     isMaximised: () => state.get('maximised'),
     isFullScreen: () => state.get('fullScreen'),
     isFocused: () => !destroyed && state.get('focused'),
+    hasKeyboard() {
+      const holder = ports.keyboardWindow();
+      return holder === null ? self.isFocused() : self.isVisible() && holder === native;
+    },
     bounds: () => ({ x: state.get('x'), y: state.get('y'), width: state.get('width'), height: state.get('height') }),
     contentHeight: () => state.get('height'),
 

@@ -102,7 +102,6 @@ export function createEngine(api: MurvoBridge, page: Document) {
     home,
     settings,
     setHomeState,
-    hasFocus: () => page.hasFocus(),
     complain: (key: TextKey) => complain(text(key)),
     reportRendererError: report,
   });

@@ -22,7 +22,6 @@ export interface RecordingPorts {
   home: Pick<Home, 'handleDictationResult' | 'voiceEnded'>;
   settings(): Partial<PublicSettings>;
   setHomeState(next: HomeState): void;
-  hasFocus(): boolean;
   complain(key: TextKey): void;
   reportRendererError: Report;
 }
@@ -80,7 +79,6 @@ export function createRecording(ports: RecordingPorts) {
     handover,
     settings,
     spokenLanguage,
-    hasFocus: ports.hasFocus,
     voiceEnded: home.voiceEnded,
     complain,
     reportRendererError,

@@ -138,7 +138,6 @@ function createRig() {
     }),
     settings: () => ({}),
     spokenLanguage: () => 'auto',
-    hasFocus: () => true,
     voiceEnded: home.voiceEnded,
     complain,
     reportRendererError: () => {},
@@ -160,7 +159,7 @@ function createRig() {
       local = { feed };
     },
     async press() {
-      recorder.startCapture({ at: Date.now() });
+      recorder.startCapture({ at: Date.now(), inWindow: true });
       await settle();
     },
     /** Key up, and the tail runs out. */

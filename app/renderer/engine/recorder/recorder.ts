@@ -32,7 +32,6 @@ export interface RecorderPorts {
   handover: Pick<ReturnType<typeof createHandover>, 'finishStop'>;
   settings(): Partial<PublicSettings>;
   spokenLanguage(): string;
-  hasFocus(): boolean;
   voiceEnded(target: VoiceTarget): void;
   complain(key: TextKey): void;
   reportRendererError(where: string, failure: unknown): void;
@@ -50,6 +49,7 @@ interface Attempt {
   cancelled: boolean;
   readonly serial: number;
   readonly voice: VoiceTarget | null;
+  readonly startedInWindow: boolean;
 }
 
 /** Records on the main process's word. It alone knows the keys; the page alone has the microphone. */
@@ -81,7 +81,7 @@ export function createRecorder(ports: RecorderPorts) {
     finish(tail.take, send);
   }
 
-  function newTake(stream: MediaStream, { serial, voice }: Attempt, isLocal: boolean): Take {
+  function newTake(stream: MediaStream, { serial, voice, startedInWindow }: Attempt, isLocal: boolean): Take {
     const mimeType = pickMimeType();
     const recorder = new MediaRecorder(stream, mimeType ? { mimeType } : {});
     const live = ports.settings().liveDictation !== false && !isLocal;
@@ -106,7 +106,7 @@ export function createRecorder(ports: RecorderPorts) {
       voice,
       feed: null,
       ended,
-      startedInWindow: ports.hasFocus(),
+      startedInWindow,
       hasEnded: false,
       handedOver: false,
     };
@@ -143,7 +143,8 @@ export function createRecorder(ports: RecorderPorts) {
 
   async function startCapture(sent: RecordingStart | null): Promise<void> {
     liveSerial = sent?.serial ?? liveSerial + 1;
-    const attempt: Attempt = { cancelled: false, serial: liveSerial, voice: nextVoice };
+    const startedInWindow = sent?.inWindow === true;
+    const attempt: Attempt = { cancelled: false, serial: liveSerial, voice: nextVoice, startedInWindow };
     nextVoice = null;
     pendingStart = attempt;
     hasFailedToStart = false;
