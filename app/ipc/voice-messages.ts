@@ -1,11 +1,9 @@
 import { type Dispatcher, request } from 'undici';
 import { reasonOf } from '../core/errors';
-import type { Texts } from '../core/i18n';
 import type { Logger } from '../core/logger';
 import type { ClipboardCarrier } from '../insertion/clipboard';
-import { messageFromBody, TIMED_OUT } from '../service/answers';
+import { messageFromBody, NETWORK_ERROR, TIMED_OUT } from '../service/answers';
 import { joinUrl } from '../service/api-request';
-import { looksLikeNoNetwork } from '../service/replies';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import type { VoiceClip } from '../shared/voice';
 import type { Clipboard, Desktop, Picture, ShellWindow } from '../shell/contract';
@@ -14,7 +12,6 @@ import type { VoiceClips } from './voice-clips';
 
 export interface VoiceMessagePorts {
   logger: Pick<Logger, 'info' | 'warn'>;
-  t: Texts['t'];
   pool: Dispatcher;
   deviceIdentity: { current(): string | undefined };
   session: { token(): string | null; email(): string | null };
@@ -45,7 +42,7 @@ export function createVoiceMessages(ports: VoiceMessagePorts) {
   /** The answer is sound, so this goes past the client. The time limit covers the sound too. */
   async function fetchAudio(ms: number, path: string, json?: object) {
     const deadline = new AbortController();
-    const timer = setTimeout(() => deadline.abort(new Error(TIMED_OUT)), ms);
+    const timer = setTimeout(() => deadline.abort(), ms);
     const device = ports.deviceIdentity.current();
     try {
       const answer = await request(joinUrl(settings().apiBaseUrl, path), {
@@ -61,6 +58,8 @@ export function createVoiceMessages(ports: VoiceMessagePorts) {
       });
       const bytes = new Uint8Array(await answer.body.arrayBuffer());
       return { ok: answer.statusCode >= 200 && answer.statusCode <= 299, status: answer.statusCode, bytes };
+    } catch (cause) {
+      throw new Error(deadline.signal.aborted ? TIMED_OUT : NETWORK_ERROR, { cause });
     } finally {
       clearTimeout(timer);
     }
@@ -100,7 +99,7 @@ export function createVoiceMessages(ports: VoiceMessagePorts) {
     } catch (failure) {
       const message = reasonOf(failure);
       logger.warn(`${what} failed${message === TIMED_OUT ? ` (timeout ${limit / 1000}s)` : ''}: ${message}`);
-      return { ok: false, message: looksLikeNoNetwork(failure) ? ports.t('networkError') : message };
+      return { ok: false, message };
     }
   }
 

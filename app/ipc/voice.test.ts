@@ -110,7 +110,7 @@ it('fetches what the service has read aloud before, and takes "not yet" quietly'
     'x-murvo-device': 'device-1',
   });
   rig.world.settings.apiBaseUrl = NOWHERE;
-  expect(await fetch()).toEqual({ ok: false, message: 'networkError' });
+  expect(await fetch()).toEqual({ ok: false, message: 'network error' });
 });
 
 it('throws its own clips away after a month, and nothing else', async () => {

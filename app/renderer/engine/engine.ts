@@ -4,6 +4,7 @@ import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
 import { ask } from '../kit/ask';
 import { murvoGuessUiLanguage } from '../kit/i18n';
+import { reasonOf } from '../kit/reason';
 import { createRecords } from '../records';
 import { createAccount } from './account';
 import { createAccountData } from './account-data';
@@ -71,7 +72,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
 
   const text = language.text;
   const { showNotice, murvoConfirm } = notices;
-  const complain = (message: string | undefined) => showNotice(message || text('genericError'), true);
+  const complain = (key: TextKey) => showNotice(text(key), true);
   const shown = { api, text, showNotice, setHomeState, renderResult: resultDrawn.tell };
 
   const account = createAccount({
@@ -102,14 +103,20 @@ export function createEngine(api: MurvoBridge, page: Document) {
     home,
     settings,
     setHomeState,
-    complain: (key: TextKey) => complain(text(key)),
+    complain,
     reportRendererError: report,
   });
 
   const labels = createLabels(text, choices);
   const favourites = createFavourites(account);
   const pairs = createPairs({ choices, settings, saveSettings, uiLang: language.uiLang, langLabel: labels.langLabel });
-  const pickers = createPickers({ api, choices, settings, saveSettings, complain });
+  const pickers = createPickers({
+    api,
+    choices,
+    settings,
+    saveSettings,
+    complain: (answer) => showNotice(reasonOf(answer, text('genericError')), true),
+  });
   const result = createResult({
     ...shown,
     api: { restyle: (request) => api.restyle(request), editHistory: records.journal.saveHistoryEdit },
@@ -126,7 +133,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     api,
     page: window,
     saveSettings,
-    refused: (need) => complain(text(need === 'typing' ? 'setHotkeyTyping' : 'setHotkeyReserved')),
+    refused: (need) => complain(need === 'typing' ? 'setHotkeyTyping' : 'setHotkeyReserved'),
   });
   const accountData = createAccountData({
     ...shown,

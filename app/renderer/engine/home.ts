@@ -4,6 +4,7 @@ import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
 import { ask } from '../kit/ask';
 import { latest } from '../kit/latest';
+import { reasonOf } from '../kit/reason';
 
 export type HomeState = 'idle' | 'listening' | 'processing' | 'result';
 
@@ -101,7 +102,7 @@ export function createHome(ports: HomePorts) {
 
   /** What there is to say about an answer, or nothing. */
   function complaint(answer: DictateReply): string {
-    if (!answer.ok) return answer.message || ports.text('genericError');
+    if (!answer.ok) return reasonOf(answer, ports.text('genericError'));
     if (answer.result.addressed) return '';
     if (!answer.result.final_text?.trim()) return ports.text('nothingHeard');
     return answer.result.degraded ? ports.text('dictationDegraded') : '';

@@ -23,7 +23,7 @@ function newPickers(api: Partial<PickersPorts['api']>, settings: Partial<PublicS
     choices,
     settings: () => settings,
     saveSettings: (changed) => saved.push(changed),
-    complain: (message) => complaints.push(message),
+    complain: (answer) => complaints.push(answer?.message),
   });
   return { choices, pickers, saved, complaints };
 }

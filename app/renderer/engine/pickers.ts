@@ -10,7 +10,8 @@ export interface PickersPorts {
   choices: Pick<Choices, 'value' | 'rows' | 'fill' | 'isProvisional' | 'onPick'>;
   settings(): Readonly<Partial<PublicSettings>>;
   saveSettings(changed: Partial<PublicSettings>): void;
-  complain(message: string | undefined): void;
+  /** The model was not taken. */
+  complain(answer: { message?: string } | null): void;
 }
 
 export type Pickers = ReturnType<typeof createPickers>;
@@ -115,7 +116,7 @@ export function createPickers({ api, choices, settings, saveSettings, complain }
     taken = asked.then((told) => told?.ok === true);
     const answer = await asked;
     if (answer?.ok) modelSaved = id;
-    else complain(answer?.message);
+    else complain(answer);
     if (isNewest()) showModel(modelSaved);
   });
 

@@ -1,6 +1,7 @@
 import type { StateSnapshot } from '../../shared/account';
 import type { MurvoBridge } from '../../shared/channels';
 import type { TextKey } from '../../texts';
+import { reasonOf } from '../kit/reason';
 import type { Activity } from './activity';
 import type { Environment } from './environment';
 import { isPanel, type Panel } from './panels';
@@ -26,7 +27,8 @@ export interface PushPorts {
 
 /** What the main process tells the window, and who gets it. */
 export function wireMainEvents({ api, page, recorder, text, ...ports }: PushPorts): void {
-  const complain = (message: string | undefined, otherwise: string) => page.showNotice(message || otherwise, true);
+  const complain = (failure: { message?: string } | undefined, otherwise: TextKey) =>
+    page.showNotice(reasonOf(failure, text(otherwise)), true);
 
   api.onLocalEar((status) => ports.samples.setLocalEar(status));
   api.onWindowOnScreen((onScreen) => ports.activity.setOnScreen(onScreen));
@@ -35,8 +37,8 @@ export function wireMainEvents({ api, page, recorder, text, ...ports }: PushPort
   api.onRecStop(() => recorder.stopCapture(true));
   api.onRecAbort(() => recorder.stopCapture(false));
   api.onRecRescue(() => recorder.rescue());
-  api.onPasteError((error) => complain(error?.message, "Couldn't paste — the text is on your clipboard"));
-  api.onError((error) => complain(error?.message, 'Error'));
+  api.onPasteError((error) => complain(error, 'pasteFailed'));
+  api.onError((error) => complain(error, 'genericError'));
   api.onRecovered(() => {
     page.showNotice(text('recoveredDictation'));
     ports.restoreLastResult();

@@ -2,6 +2,7 @@ import type { MurvoBridge } from '../../shared/channels';
 import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
 import { ask } from '../kit/ask';
+import { reasonOf } from '../kit/reason';
 import type { Choices } from './choices';
 import type { Home, HomeState } from './home';
 
@@ -49,7 +50,7 @@ export function createResult(ports: ResultPorts) {
   });
 
   const complain = (answer: { message?: string } | null) =>
-    ports.showNotice(answer?.message || ports.text('genericError'), true);
+    ports.showNotice(reasonOf(answer, ports.text('genericError')), true);
 
   /** The service has no such role any more: nothing else is to be sent with it. */
   function noteRoleApplied(answer: { roleApplied?: boolean | null }, role = choices.value('role')): boolean {

@@ -1,5 +1,5 @@
 import { findPhrase } from '../../shared/texts';
-import { U2_STR } from './tables';
+import { pageLanguage, U2_STR } from './tables';
 
 export function make<K extends keyof HTMLElementTagNameMap>(
   tag: K,
@@ -11,8 +11,6 @@ export function make<K extends keyof HTMLElementTagNameMap>(
   for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
   return element;
 }
-
-export const pageLanguage = () => document.documentElement.lang || 'en';
 
 // The phrase is a sentence elsewhere; here it is a row.
 const nothingFound = () => findPhrase(U2_STR, pageLanguage(), 'Ничего не нашлось.').replace(/[.。։]$/u, '');

@@ -1,6 +1,7 @@
 import { murvoT } from './i18n';
-import { createOptionList, make, pageLanguage } from './select-list';
+import { createOptionList, make } from './select-list';
 import { placePanel } from './select-place';
+import { pageLanguage } from './tables';
 
 /** A longer list gets a box to filter it. */
 const SEARCH_THRESHOLD = 12;

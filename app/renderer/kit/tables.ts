@@ -16,6 +16,9 @@ export const U2_STR: { [language: string]: Texts[1] } = { en: enPhrases };
 
 export const isUiLanguage = (code: string) => MURVO_UI_LANGUAGES.some(([known]) => known === code);
 
+/** What the page speaks, for those who have nobody to ask. Tests have no page. */
+export const pageLanguage = () => globalThis.document?.documentElement.lang || 'en';
+
 /** Calls back at once when the language's texts are here. Without them the page goes on in English. */
 export function withTexts(language: string, then: () => void): void {
   if (Object.hasOwn(MURVO_I18N, language) || !isUiLanguage(language)) {

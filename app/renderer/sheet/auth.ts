@@ -5,6 +5,7 @@ import { emailCompletion, rememberEmail } from '../engine/known-emails';
 import { LEAST_PASSWORD, passwordScore } from '../engine/password';
 import { ask } from '../kit/ask';
 import { fillNumber } from '../kit/i18n';
+import { reasonOf } from '../kit/reason';
 import { icon, type Sheet, when } from './sheet';
 
 type Form = 'signin' | 'signup' | 'reset' | 'code';
@@ -57,14 +58,13 @@ export function createAuth({ engine, api, text, redraw, afterDrawing }: Sheet, s
     return answer;
   }
 
-  const complain = (answer: SignInReply | null, otherwise: string) =>
-    say({ error: (answer?.ok === false && answer.message) || otherwise });
+  const complain = (answer: SignInReply | null, otherwise: string) => say({ error: reasonOf(answer, otherwise) });
 
   async function enter() {
     const isNew = form === 'signup';
     const [email, password, name] = [typed.email.trim(), typed.password, typed.name.trim()];
     const answer = await during('mail', () => (isNew ? api.signup(email, password) : api.login(email, password)));
-    if (!answer?.ok) return complain(answer, 'Could not sign in');
+    if (!answer?.ok) return complain(answer, text('authErrorGeneric'));
     rememberEmail(email);
     // Never worth the new account.
     if (isNew && name) ask(() => api.saveProfileName(name));

@@ -3,6 +3,7 @@ import type { TextKey } from '../../texts';
 import type { ChoiceList } from '../engine/choices';
 import { ask } from '../kit/ask';
 import { latest } from '../kit/latest';
+import { reasonOf } from '../kit/reason';
 import { icon, type Sheet, when } from './sheet';
 
 type Source = 'clipboard' | 'dictionary' | 'notes' | 'enrich' | 'solve';
@@ -127,7 +128,7 @@ export function createFunctions({ engine, api, text, redraw, afterDrawing }: She
     const body = draft.trim();
     if (!body) return;
     const answer = await ask(() => api.noteCreate(body));
-    if (!answer?.ok) return engine.showNotice(answer?.message || '…', true);
+    if (!answer?.ok) return engine.showNotice(reasonOf(answer, text('genericError')), true);
     draft = '';
     if (funcOpen === 'func-words') load();
   }
@@ -228,7 +229,7 @@ export function createFunctions({ engine, api, text, redraw, afterDrawing }: She
       return field.put('');
     }
     const { outcome, message } = await dictionary.addWord(word);
-    if (outcome === 'failed') engine.showNotice(message || text('wdDictAddFailed'), true);
+    if (outcome === 'failed') engine.showNotice(reasonOf({ message }, text('wdDictAddFailed')), true);
     else if (outcome === 'full') engine.showNotice(text('wdDictFull'), true);
     else if (field.value().trim() === word) field.put('');
   }

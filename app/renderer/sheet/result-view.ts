@@ -5,6 +5,7 @@ import { diffPair, renderDiff } from '../engine/diff';
 import type { ResultRecord } from '../engine/home';
 import { RESULT_TONES } from '../engine/result';
 import { ask } from '../kit/ask';
+import { reasonOf } from '../kit/reason';
 import { chipsView, type Sheet, type View, when } from './sheet';
 
 const TEXT_BOX_MIN = 84;
@@ -32,7 +33,7 @@ export function createResultView({ engine, api, text, redraw, afterDrawing }: Sh
   const box = () => document.querySelector<HTMLTextAreaElement>('#res-text');
   const refit = () => afterDrawing(() => fitTextBox(box()));
   const complain = (answer: { message?: string } | null | undefined) =>
-    engine.showNotice(answer?.message || text('genericError'), true);
+    engine.showNotice(reasonOf(answer, text('genericError')), true);
 
   /** The record behind the result is another one, or has another text. */
   function renderResult() {

@@ -1,6 +1,7 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import type { InsertIntoReply, PasteTarget } from '../../../shared/records';
 import { ask } from '../../kit/ask';
+import { reasonOf } from '../../kit/reason';
 import { COLOUR } from '../core/apps';
 import type { Join } from '../u2';
 import { placePicker } from './paste-place';
@@ -149,7 +150,7 @@ export const joinPastePick: Join<'pastePick'> = (u2) => {
   /** Where no windows can be listed, the text goes to the one that had the cursor. */
   async function insertPlainly() {
     const answer = await ask(() => api.insertText(text));
-    if (answer?.ok === false) u2.toast(answer.message || pressHint(), null, 'err');
+    if (answer?.ok === false) u2.toast(reasonOf(answer, pressHint()), null, 'err');
   }
 
   async function pastePick(by: Element, wanted: string) {

@@ -105,14 +105,6 @@ describe('a forgotten password', () => {
     expect([box.mode, box.problem, box.working]).toEqual([mode, problem, null]);
   });
 
-  it.each([
-    ['network error', 'Нет связи с Murvo'],
-    ['Too many letters today.', 'Too many letters today.'],
-  ])('tells people why in a sentence: %s', async (message, problem) => {
-    const { box } = await atReset({ requestReset: { ok: false, message } });
-    expect(box.problem).toBe(problem);
-  });
-
   it.each([{ ok: false, message: '' }, null])('claims no letter that was not sent: %j', async (requestReset) => {
     const { box } = await atReset({ requestReset });
     expect([box.mode, box.problem]).toEqual(['login', 'Не получилось отправить код']);

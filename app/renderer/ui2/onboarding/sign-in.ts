@@ -2,6 +2,7 @@ import type { MurvoBridge } from '../../../shared/channels';
 import { LEAST_PASSWORD } from '../../engine/password';
 import { ask } from '../../kit/ask';
 import { latest } from '../../kit/latest';
+import { reasonOf } from '../../kit/reason';
 
 /** What the mail row asks for. */
 export type Mode = 'email' | 'login' | 'signup' | 'reset';
@@ -26,21 +27,11 @@ const REFUSED = {
   reset: 'Код не подошёл — проверьте письмо',
 } as const;
 
-/** What requests without an answer are called in the log. People are told in a sentence; empty for the usual one. */
-const LOG_WORDS = new Map([
-  ['network error', 'Нет связи с Murvo'],
-  ['request timed out', 'Нет связи с Murvo'],
-  ['unknown error', ''],
-  // Nobody came back from the browser.
-  ['timeout', ''],
-  ['no code', ''],
-]);
-
 /** Nobody is signed in yet, nothing is asked, nothing has gone wrong. */
 const START = {
   mode: 'email' as Mode,
   isMailOpen: false,
-  /** What went wrong: a phrase, or the service's own words; and the field it is about. */
+  /** What went wrong: a phrase, or a finished sentence; and the field it is about. */
   problem: '',
   problemIn: null as Field | null,
   /** The dictations made here without an account, when the person has to say what becomes of them. */
@@ -59,10 +50,6 @@ export function createSignIn({ api, changed, ...ports }: SignInPorts) {
     Object.assign(box, changes);
     changed();
   }
-  const reasonOf = (answer: { message?: string } | null, usual: string) => {
-    const told = answer?.message ?? '';
-    return (LOG_WORDS.get(told) ?? told) || usual;
-  };
   const complain = (problem: string, problemIn: Field | null = null) => set({ problem, problemIn });
   const isBusy = () => box.working !== null || box.done !== null;
 
