@@ -83,6 +83,15 @@ describe('saving settings', () => {
   });
 });
 
+it('speaks as the window does until a language is chosen, and stores no guess', () => {
+  const { settings } = settingsWith();
+  settings.languageGuessed('de');
+  settings.saveSettings({ playSounds: true });
+  expect([settings.current().uiLanguage, stored().uiLanguage]).toEqual(['de', '']);
+  settings.saveSettings({ uiLanguage: 'fr' });
+  expect([settings.current().uiLanguage, stored().uiLanguage]).toEqual(['fr', 'fr']);
+});
+
 it('counts language pairs, and keeps the twenty used most', () => {
   const { settings } = settingsWith();
   settings.rememberLangPair('', undefined);

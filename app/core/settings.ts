@@ -1,4 +1,5 @@
 import type { CallChanges } from '../calls';
+import { MURVO_UI_LANGUAGES } from '../shared/languages';
 import { type PublicSettings, publicSettings, type Settings } from '../shared/settings';
 import { mouseButtonFromAccel } from './constants';
 import { reasonOf } from './errors';
@@ -110,9 +111,18 @@ export function createSettings(ports: SettingsPorts) {
   const { logger, store } = ports;
   const reactions = reactionsOf(ports);
   let live: Settings = store.DEFAULT_SETTINGS;
+  /** What the window speaks by the system's languages. */
+  let guessedLanguage = '';
+
+  /** As the program goes by them: everything speaks one language, also while the person has chosen none. */
+  let inForce = live;
+  function take(settings: Settings) {
+    live = settings;
+    inForce = live.uiLanguage ? live : { ...live, uiLanguage: guessedLanguage };
+  }
 
   function keep<Key extends keyof Settings>(key: Key, value: Settings[Key]) {
-    live = store.saveSettings({ ...live, [key]: value });
+    take(store.saveSettings({ ...live, [key]: value }));
   }
 
   function react(before: Settings, incoming: Record<string, unknown>) {
@@ -120,7 +130,7 @@ export function createSettings(ports: SettingsPorts) {
     for (const { keys, run } of reactions) {
       if (!keys.some(changed)) continue;
       try {
-        run(live);
+        run(inForce);
       } catch (failure) {
         // The change is stored, and the others still have to take effect.
         logger.warn(`a changed setting (${keys[0]}) did not take effect: ${reasonOf(failure)}`);
@@ -132,19 +142,25 @@ export function createSettings(ports: SettingsPorts) {
   function saveSettings(incoming: unknown): PublicSettings {
     const changes = isRecord(incoming) ? incoming : {};
     const before = live;
-    live = store.saveSettings({ ...live, ...changes });
+    take(store.saveSettings({ ...live, ...changes }));
     react(before, changes);
     ports.pushState('settings');
-    return publicSettings(live);
+    return publicSettings(inForce);
   }
 
   return {
     /** Replaced on every change: ask again instead of holding it. */
-    current: () => live,
+    current: () => inForce,
     load() {
-      live = store.loadSettings();
+      take(store.loadSettings());
     },
     saveSettings,
+    /** Never stored: another day the system may speak another language. */
+    languageGuessed(language: unknown) {
+      guessedLanguage = MURVO_UI_LANGUAGES.find(([code]) => code === language)?.[0] ?? '';
+      take(live);
+      ports.refreshTray();
+    },
 
     /** Stores and nothing more. */
     keep,

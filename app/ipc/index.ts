@@ -97,6 +97,7 @@ export function createMainHandlers(ports: MainHandlerPorts) {
     },
     oneWays: {
       ...errorReports(ports.logger),
+      'language-guessed': settings.languageGuessed,
       ...windowReports(ports.mainWindow),
       ...messages.oneWays,
       ...agentReports(shared),

@@ -196,6 +196,8 @@ export function createEngine(api: MurvoBridge, page: Document) {
     setTimeout(recording.warmUp, WARM_UP_MS);
     ask(() => api.localEarStatus()).then(recording.samples.setLocalEar);
 
+    // Sent first, so that the state knows of it.
+    api.languageGuessed(murvoGuessUiLanguage());
     applyState(await api.getState());
   }
 

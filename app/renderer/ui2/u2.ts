@@ -20,9 +20,12 @@ import type { Bus } from './events';
  *
  * What is there for all: words `u2.tr('Главная')`, icons `u2.ic('clock', 'sm')`, the voice's ribbon and sign as
  * `<use href="#ribbon">` and `<use href="#mark">`, `u2.toast`, `u2.confirm`, modal sheets `u2.makeSheet`, pop-ups
- * `u2.openPop`, endless drawing `u2.clock.add`; a `title` becomes a tooltip in the window's look. What the engine knows and does is read from `u2.engine`: settings and
- * account from `engine.account`, the six choices from `engine.choices`, the last result from `engine.home`. A value that
- * sets a style goes through a property (`.style=${'width: 40%'}`): the page allows no style attributes.
+ * `u2.openPop`, endless drawing `u2.clock.add`; a `title` becomes a tooltip in the window's look. Why a request failed is
+ * told by `reasonOf(answer, u2.tr('Не удалось …'))` of `kit/reason`, never by the answer's bare `message`.
+ *
+ * What the engine knows and does is read from `u2.engine`: settings and account from `engine.account`, the six choices
+ * from `engine.choices`, the last result from `engine.home`. A value that sets a style goes through a property
+ * (`.style=${'width: 40%'}`): the page allows no style attributes.
  */
 export interface U2 extends Bus {
   readonly engine: Engine;

@@ -1,9 +1,11 @@
 import type { EnvironmentReport } from '../environment';
 import type { PublicSettings } from '../settings';
-import { answers, type Outcome, type Reply, request } from './define';
+import { answers, type Outcome, oneWay, type Reply, request } from './define';
 
 export const settingsMethods = {
   saveSettings: request('save-settings', (settings: Partial<PublicSettings>) => settings, answers<PublicSettings>()),
+  /** What the window speaks while no language is chosen. */
+  languageGuessed: oneWay('language-guessed', (language: string) => language),
   setHotkeyCapturing: request('set-hotkey-capturing', (capturing: boolean) => capturing, answers<Reply>()),
   getEnvironment: request('get-environment', () => undefined, answers<EnvironmentReport>()),
   getGrantStatus: request('get-grant-status', () => undefined, answers<boolean>()),
