@@ -1,6 +1,5 @@
-import { reasonOf } from '../core/errors';
+import { answerQuestions, tell } from '../core/helper-answers';
 import { pause } from '../core/pause';
-import { isRecord } from '../core/records';
 import type { ClipRead } from './clip-host';
 import { type ClipConnection, type ClipData, openClipboard, PLACES, watchCopies } from './clip-host-x11';
 
@@ -32,8 +31,6 @@ const MOST_BYTES = 32 * 1024 * 1024;
 const WHOLE_MS = 3000;
 const LONGEST_SILENCE_MS = 5000;
 const FORGET_MS = 10_000;
-
-const tell = (message: object) => process.send?.(message, () => {});
 
 /** By form. */
 type Clip = Record<string, Buffer>;
@@ -219,27 +216,11 @@ function giveHeld(): { clip: Clip | null } {
   return { clip };
 }
 
-const operations: Record<string, (request: Record<string, unknown>) => unknown> = {
+answerQuestions('murvo-clipboard', {
   'clip.read': ({ timeoutMs, forHistory }) =>
     read(Math.max(LEAST_MS, Number(timeoutMs) || USUAL_MS), forHistory === true),
   'clip.ahead': async () => ({ read: (await readWhole()) !== null }),
   'clip.hold': ({ timeoutMs }) => hold(Number(timeoutMs) || 0),
   'clip.held': giveHeld,
   ping: () => ({ pid: process.pid }),
-};
-
-process.title = 'murvo-clipboard';
-process.on('message', async (request: unknown) => {
-  if (!isRecord(request) || request.id === undefined) return;
-  const { id, op } = request;
-  try {
-    const operation = typeof op === 'string' && Object.hasOwn(operations, op) ? operations[op] : undefined;
-    if (!operation) throw new Error(`no such operation: ${op}`);
-    tell({ id, ok: true, result: await operation(request) });
-  } catch (failure) {
-    tell({ id, ok: false, error: reasonOf(failure) });
-  }
 });
-// An orderly end would wait for the thread that waits for copies.
-process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'));
-tell({ ready: true, pid: process.pid });

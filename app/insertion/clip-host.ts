@@ -1,5 +1,5 @@
-import { type ChildProcess, fork } from 'node:child_process';
 import { reasonOf } from '../core/errors';
+import { createHelperProcess } from '../core/helper-process';
 import type { Logger } from '../core/logger';
 import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
@@ -36,76 +36,38 @@ const MOST_FAILURES = 3;
 /** Longer than any answer may take; the process hangs then. */
 const HUNG_MS = 5000;
 
-interface Question {
-  resolve(result: Record<string, unknown>): void;
-  reject(failure: Error): void;
-}
-
-/** One process that answers numbered questions; started by the first one, and again after it has ended. */
-function createReaderProcess({ script, copied: tell }: Pick<ClipboardReaderPorts, 'script' | 'copied'>) {
-  let child: ChildProcess | null = null;
-  let lastId = 0;
+/** The reader's process, and whether it has seen a copy since somebody last asked. */
+function createReader({ script, copied: tell }: Pick<ClipboardReaderPorts, 'script' | 'copied'>) {
   /** It tells of copies by itself. */
   let watching = false;
   let copied = false;
-  const questions = new Map<number, Question>();
-
-  function end(reason: string): void {
-    const ended = child;
-    child = null;
-    watching = false;
-    ended?.kill('SIGKILL');
-    for (const { reject } of questions.values()) reject(new Error(reason));
-    questions.clear();
-  }
-
-  function take(message: unknown): void {
-    if (!isRecord(message)) return;
-    if (message.watching === true) watching = true;
-    if (message.copied === true) {
+  const helper = createHelperProcess({
+    script,
+    limitMs: () => HUNG_MS,
+    told(message) {
+      if (message.watching === true) watching = true;
+      if (message.copied !== true) return;
       copied = true;
       tell();
-    }
-    if (typeof message.id !== 'number') return;
-    const question = questions.get(message.id);
-    questions.delete(message.id);
-    if (message.ok === true && isRecord(message.result)) question?.resolve(message.result);
-    else question?.reject(new Error(String(message.error)));
-  }
-
-  function start(): ChildProcess {
-    const made = fork(script, {
-      execArgv: [],
-      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-      // Pictures come as they are.
-      serialization: 'advanced',
-    });
-    const ended = (reason: string) => {
-      if (child === made) end(reason);
-    };
-    made.on('error', (failure) => ended(failure.message));
-    made.on('exit', (code, signal) => ended(`the process stopped (${signal ?? code})`));
-    made.on('message', take);
-    return made;
-  }
+    },
+  });
+  helper.onExit(() => {
+    watching = false;
+  });
 
   return {
-    end,
     hasNews(): boolean {
       const news = !watching || copied;
       copied = false;
       return news;
     },
-    ask(op: string, details: object): Promise<Record<string, unknown>> {
-      child ??= start();
-      const asked = child;
-      lastId += 1;
-      const id = lastId;
-      const hung = setTimeout(() => end('no answer'), HUNG_MS);
-      return new Promise<Record<string, unknown>>((resolve, reject) => {
-        questions.set(id, { resolve, reject });
-        asked.send({ id, op, ...details }, () => {});
-      }).finally(() => clearTimeout(hung));
+    async ask(op: string, details?: object): Promise<Record<string, unknown>> {
+      const result = await helper.ask(op, details);
+      return isRecord(result) ? result : {};
+    },
+    stop(): void {
+      watching = false;
+      helper.stop();
     },
   };
 }
@@ -113,7 +75,7 @@ function createReaderProcess({ script, copied: tell }: Pick<ClipboardReaderPorts
 /** Reads the clipboard without ever waiting longer than it was told: the text lies with the program that copied it. */
 export function createClipboardReader(ports: ClipboardReaderPorts) {
   const { logger, platform } = ports;
-  const reader = createReaderProcess(ports);
+  const reader = createReader(ports);
   let givenUp = false;
   let failures = 0;
 
@@ -122,7 +84,7 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
 
   function giveUp(): void {
     givenUp = true;
-    reader.end('given up');
+    reader.stop();
   }
 
   async function readWithReader(timeoutMs: number, forHistory: boolean): Promise<string | null> {
@@ -164,11 +126,11 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
     async holdClip(timeoutMs: number): Promise<HeldClip | null> {
       if (!hasReader()) return null;
       const answer = await within(timeoutMs, reader.ask('clip.hold', { timeoutMs }));
-      return answer?.held === true ? () => reader.ask('clip.held', {}).then(contentOf, () => null) : null;
+      return answer?.held === true ? () => reader.ask('clip.held').then(contentOf, () => null) : null;
     },
     /** Programs can take long to hand over a picture: better while the person is still speaking. */
     readAhead(): void {
-      if (hasReader()) reader.ask('clip.ahead', {}).catch(() => {});
+      if (hasReader()) reader.ask('clip.ahead').catch(() => {});
     },
     /** False: nobody has copied anything since the last call. */
     hasNews: reader.hasNews,
