@@ -29,10 +29,11 @@ function start({ token = 'token-1' }: { token?: string | null } = {}) {
     logger,
     store: {
       encryptionAvailable: () => true,
-      loadSession: () => (token ? { token, email: 'a@b.c' } : null),
-      saveSession: () => true,
-      clearSession: () => happened.push('clearSession'),
+      loadSessions: () => (token ? [{ token, email: 'a@b.c', service: null }] : []),
+      saveSessions: () => true,
+      clearSessions: () => happened.push('clearSessions'),
     },
+    service: () => world.settings.apiBaseUrl,
   });
   session.restore();
   const healthz = vi.fn(async () => world.healthy);
@@ -207,13 +208,13 @@ describe('a 401', () => {
     world.recording = true;
     world.account = [new ApiError(401, 'expired')];
     await state.refreshAccount();
-    expect(happened).toEqual(['end', 'signedOut', 'clearSession', 'auth']);
+    expect(happened).toEqual(['end', 'signedOut', 'clearSessions', 'auth']);
     expect([session.token(), state.accountInfo(), state.state()]).toEqual([null, null, 'auth']);
   });
 
   it('for a token that is no longer in use leaves the new session alone', async () => {
     const { state, session } = await signedIn();
-    session.signIn('token-2', 'new@b.c');
+    session.signIn('', 'token-2', 'new@b.c');
     state.handleUnauthorized('token-1');
     expect(session.token()).toBe('token-2');
   });

@@ -124,11 +124,12 @@ export function createAccountState(ports: AccountStatePorts) {
       return setState('auth');
     }
     const email = session.email();
+    const service = ports.settings().apiBaseUrl;
     // Somebody else has signed in meanwhile, or nobody is; a renewed token is still the same account.
-    const outdated = () => !session.token() || session.email() !== email;
+    const outdated = () => !session.token() || session.email() !== email || ports.settings().apiBaseUrl !== service;
     let answer: unknown;
     try {
-      answer = await ports.apiClient.account(ports.settings().apiBaseUrl, token);
+      answer = await ports.apiClient.account(service, token);
     } catch (failure) {
       if (outdated()) return;
       if (!(failure instanceof ApiError && failure.status === 401)) return accountUnread(failure);
@@ -171,11 +172,15 @@ export function createAccountState(ports: AccountStatePorts) {
     health.start();
   }
 
-  function signOut(next: AccountState) {
+  function forgetAccount() {
     ports.signedOut();
-    session.clear();
     account = null;
     owed = null;
+  }
+
+  function signOut(next: AccountState) {
+    forgetAccount();
+    session.clear();
     setState(next);
   }
 
@@ -224,7 +229,11 @@ export function createAccountState(ports: AccountStatePorts) {
       await firstCheck();
     },
 
-    recheckService: health.recheck,
+    /** The service's address has changed, and with it the account. */
+    recheckService() {
+      forgetAccount();
+      health.recheck();
+    },
     pollHealth: health.pollHealth,
     stopHealthPolling: health.stop,
   };

@@ -119,9 +119,10 @@ export function createGoogleSignIn(ports: GoogleSignInPorts) {
       const { redirectUri } = returning;
       quietly(() => ports.openExternal(authorizationAddress(redirectUri, challenge)));
       const code = await returning.code();
-      const answer = await ports.apiClient.googleDesktop(settings().apiBaseUrl, { code, verifier, redirectUri, merge });
+      const service = settings().apiBaseUrl;
+      const answer = await ports.apiClient.googleDesktop(service, { code, verifier, redirectUri, merge });
       const email = isRecord(answer) && typeof answer.email === 'string' ? answer.email : '';
-      ports.applyLogin(email, answer);
+      ports.applyLogin(service, email, answer);
       logger.info(`google sign-in ok for ${redactEmail(email)}`);
       await ports.refreshAccount();
     } finally {

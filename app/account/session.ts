@@ -1,29 +1,38 @@
 import type { Logger } from '../core/logger';
-import type { Store } from '../core/store';
+import type { Session, Store } from '../core/store';
 
 export interface SessionPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
-  store: Pick<Store, 'encryptionAvailable' | 'loadSession' | 'saveSession' | 'clearSession'>;
+  store: Pick<Store, 'encryptionAvailable' | 'loadSessions' | 'saveSessions' | 'clearSessions'>;
+  /** The address that requests go to now. */
+  service(): string;
 }
 
 export type SessionKeeper = ReturnType<typeof createSession>;
 
-/** Who is signed in. The token is handed to requests and to nothing else. */
-export function createSession({ logger, store }: SessionPorts) {
-  let token: string | null = null;
-  let email: string | null = null;
+/**
+ * Who is signed in. The token is handed to requests and to nothing else, and only while they go to the service that
+ * issued it: read it and the address in the same turn.
+ */
+export function createSession({ logger, store, service }: SessionPorts) {
+  /** One a service: whoever comes back to an address is still signed in there. */
+  let sessions: readonly Session[] = [];
   let persisted = true;
 
+  const current = () => sessions.find((session) => session.service === service());
+
   function restore() {
-    const stored = store.loadSession();
-    if (!stored?.token) return;
-    ({ token, email } = stored);
-    logger.info(`restored session for ${redactEmail(email)}`);
+    const stored = store.loadSessions();
+    sessions = stored.map((session) => ({ ...session, service: session.service ?? service() }));
+    // The next run may have another address.
+    if (stored.some((session) => session.service === null)) store.saveSessions(sessions);
+    const restored = current();
+    if (restored) logger.info(`restored session for ${redactEmail(restored.email)}`);
   }
 
   return {
-    token: () => token,
-    email: () => email,
+    token: () => current()?.token ?? null,
+    email: () => current()?.email ?? null,
     /** False: the sign-in will not survive a restart. */
     securelyStored: () => persisted,
 
@@ -37,30 +46,31 @@ export function createSession({ logger, store }: SessionPorts) {
 
     /** Whoever has signed in meanwhile stays. */
     keyringUnlocked() {
-      persisted = token ? store.saveSession(token, email) : true;
-      if (!token) restore();
+      persisted = sessions.length === 0 || store.saveSessions(sessions);
+      if (sessions.length === 0) restore();
     },
 
-    signIn(newToken: string, newEmail: string | null) {
-      token = newToken;
-      email = newEmail;
-      persisted = store.saveSession(newToken, newEmail);
+    /** `issuer` is the address that gave the token. */
+    signIn(issuer: string, token: string, email: string | null) {
+      sessions = [...sessions.filter((session) => session.service !== issuer), { token, email, service: issuer }];
+      persisted = store.saveSessions(sessions);
       // The next run must not bring back whoever was signed in before.
-      if (!persisted) store.clearSession();
+      if (!persisted) store.clearSessions();
     },
 
     /** The service renews an ageing token in its answers. A sign-out or another sign-in meanwhile holds. */
     keepRenewed(renewed: string | undefined, sentToken: string | null | undefined) {
-      if (!renewed || !sentToken || renewed === sentToken || sentToken !== token) return;
-      token = renewed;
-      persisted = store.saveSession(renewed, email);
+      const session = sessions.find(({ token }) => token === sentToken);
+      if (!renewed || !session || renewed === sentToken) return;
+      sessions = sessions.map((other) => (other === session ? { ...session, token: renewed } : other));
+      persisted = store.saveSessions(sessions);
       logger.info('session renewed by the server');
     },
 
     clear() {
-      token = null;
-      email = null;
-      store.clearSession();
+      const left = current();
+      sessions = sessions.filter((session) => session !== left);
+      if (sessions.length === 0 || !store.saveSessions(sessions)) store.clearSessions();
     },
   };
 }

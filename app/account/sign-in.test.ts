@@ -47,7 +47,7 @@ async function program(answers: Answers, { clientId = 'client-1', language = 'en
   };
   const store = createStore({ logger, keyring, defaultShortcut: '' });
   store.init(folder);
-  const session = createSession({ logger, store });
+  const session = createSession({ logger, store, service: () => service.base });
   const apiClient = createApiClient(
     createApiRequest({ logger, deviceIdentity: { current: () => 'device-1' }, session, pool }),
   );
@@ -84,12 +84,12 @@ it('signs in and out without a secret in any file or log line', async () => {
   expect(await run.doLogin(email, 'pass-secret')).toEqual({ ok: true });
   expect(await run.doResetWithCode(email, 'code-secret', 'pass-secret')).toEqual({ ok: true, changed: true });
   expect(await run.doSignup(email, 'pass-secret')).toEqual({ ok: true });
-  expect(run.store.loadSession()).toEqual({ token: 'token-secret', email });
+  expect(run.store.loadSessions()).toEqual([{ token: 'token-secret', email, service: run.service.base }]);
   expect(run.reads).toEqual([email, email, email]);
   expect(run.written()).toContain('login ok for ***@example.org');
   expect(run.written() + run.console.read()).not.toMatch(/secret/);
   run.doLogout();
-  expect(run.store.loadSession()).toBeNull();
+  expect(run.store.loadSessions()).toEqual([]);
 });
 
 describe('a failed sign-in', () => {
@@ -100,14 +100,14 @@ describe('a failed sign-in', () => {
     ['no token', 200, { access_token: '' }, 0, /./],
   ])('%s leaves the session alone', async (_, status, body, replied, message) => {
     const run = await program({ '/auth/login': [status, body] }, { language: 'ru' });
-    run.session.signIn('old', 'old@b.c');
+    run.session.signIn(run.service.base, 'old', 'old@b.c');
     const reply = await run.doLogin('a@b.c', 'x');
     expect(reply).toEqual({
       ok: false,
       status: replied,
       message: typeof message === 'string' ? message : expect.stringMatching(message),
     });
-    expect(run.store.loadSession()).toEqual({ token: 'old', email: 'old@b.c' });
+    expect(run.store.loadSessions()).toMatchObject([{ token: 'old', email: 'old@b.c' }]);
     expect(run.written()).not.toContain('login ok');
   });
 

@@ -31,17 +31,18 @@ export function createSignIn({ logger, texts, apiClient, session, settings, acco
     }
   };
 
-  /** Takes up the service's answer to any kind of sign-in. */
-  function applyLogin(email: string, answer: unknown) {
+  /** Takes up a service's answer to any kind of sign-in. */
+  function applyLogin(service: string, email: string, answer: unknown) {
     const token = isRecord(answer) ? answer.access_token : undefined;
     // A proxy's page also arrives as a success; it must not replace a session that works.
     if (typeof token !== 'string' || !token) throw new Error(texts.t('genericError'));
-    session.signIn(token, email);
+    session.signIn(service, token, email);
   }
 
   const enter = (how: 'login' | 'signup', email: string, password: string) =>
     answering(async () => {
-      applyLogin(email, await apiClient[how](settings().apiBaseUrl, email, password));
+      const service = settings().apiBaseUrl;
+      applyLogin(service, email, await apiClient[how](service, email, password));
       logger.info(`${how} ok for ${redactEmail(email)}`);
       await account.refreshAccount();
     });

@@ -62,6 +62,16 @@ describe('saving settings', () => {
     expect(shown).not.toHaveProperty('agentMuted');
   });
 
+  it('leaves a setting as it is when a page sends another kind of value', () => {
+    const { settings, happened } = settingsWith();
+    const sound = { globalShortcut: 'Alt+Space', theme: 'light', apiBaseUrl: 'http://127.0.0.1:1' };
+    settings.saveSettings({ ...sound, callsTo: 'de' });
+    happened.length = 0;
+    settings.saveSettings({ globalShortcut: ['Alt'], theme: {}, apiBaseUrl: null, playSounds: true, callsTo: null });
+    expect(happened).toEqual(['settingsChanged', 'pushState']);
+    expect(settings.current()).toMatchObject({ ...sound, playSounds: true, callsTo: null });
+  });
+
   it('goes on when one change does not take effect', () => {
     const { settings, happened, lines } = settingsWith('registerToggleHotkey');
     settings.saveSettings({ globalShortcut: 'Mouse5', showOverlay: false });

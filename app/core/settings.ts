@@ -1,6 +1,6 @@
 import type { CallChanges } from '../calls';
 import { MURVO_UI_LANGUAGES } from '../shared/languages';
-import { type PublicSettings, publicSettings, type Settings } from '../shared/settings';
+import { type PublicSettings, publicSettings, type Settings, usableSettings } from '../shared/settings';
 import { mouseButtonFromAccel } from './constants';
 import { reasonOf } from './errors';
 import type { Logger } from './logger';
@@ -140,7 +140,7 @@ export function createSettings(ports: SettingsPorts) {
 
   /** A partial record, from a page as it came. */
   function saveSettings(incoming: unknown): PublicSettings {
-    const changes = isRecord(incoming) ? incoming : {};
+    const changes = isRecord(incoming) ? usableSettings(incoming) : {};
     const before = live;
     take(store.saveSettings({ ...live, ...changes }));
     react(before, changes);

@@ -55,11 +55,11 @@ describe('settings', () => {
     expect(readdirSync(folder)).toEqual([]);
   });
 
-  it('keep what was stored, whatever it is, after the known keys', () => {
-    writeFileSync(file('settings.json'), '{"theme":"light","playSounds":null,"activationMode":"x","later":1}');
+  it('keep what was stored, unknown keys too, after the known ones', () => {
+    writeFileSync(file('settings.json'), '{"theme":"light","playSounds":true,"activationMode":"x","later":1}');
     const { store } = storeWith();
     const settings = store.loadSettings();
-    expect(settings).toMatchObject({ theme: 'light', playSounds: null, later: 1 });
+    expect(settings).toMatchObject({ theme: 'light', playSounds: true, later: 1 });
     store.saveSettings(settings);
     const written = readFileSync(file('settings.json'), 'utf8');
     expect(written).toMatch(/^\{\n {2}"globalShortcut": /);
@@ -67,11 +67,11 @@ describe('settings', () => {
   });
 
   it('fall back to the default for a value of another kind, which would stop the start', () => {
-    const stored = { globalShortcut: 5, terminalClasses: {}, langPairUses: [], callsTo: 'de', verbatim: null };
+    const stored = { globalShortcut: 5, terminalClasses: {}, langPairUses: [], apiBaseUrl: null, callsTo: 'de' };
     writeFileSync(file('settings.json'), JSON.stringify(stored));
     const { store } = storeWith();
-    const { globalShortcut, terminalClasses, langPairUses } = store.DEFAULT_SETTINGS;
-    const expected = { globalShortcut, terminalClasses, langPairUses, callsTo: 'de', verbatim: null };
+    const { globalShortcut, terminalClasses, langPairUses, apiBaseUrl } = store.DEFAULT_SETTINGS;
+    const expected = { globalShortcut, terminalClasses, langPairUses, apiBaseUrl, callsTo: 'de' };
     expect(store.loadSettings()).toMatchObject(expected);
   });
 
@@ -99,25 +99,26 @@ describe('settings', () => {
 
 describe('the session', () => {
   it('comes back, and is never readable in a file', () => {
-    expect(storeWith().store.saveSession('token-1', null)).toBe(true);
+    const session = { token: 'token-1', email: null, service: 'http://service' };
+    expect(storeWith().store.saveSessions([session])).toBe(true);
     const stored = readFileSync(file('session.bin'), 'utf8');
     expect(stored).toMatch(/^[A-Za-z0-9+/]+=*$/);
     expect(Buffer.from(stored, 'base64').toString('latin1')).not.toContain('token-1');
-    expect(storeWith().store.loadSession()).toEqual({ token: 'token-1', email: null });
+    expect(storeWith().store.loadSessions()).toEqual([session]);
   });
 
   it('stays in memory, and an old file untouched, without a keyring', () => {
     writeFileSync(file('session.bin'), 'old');
     const { store } = storeWith(false);
-    expect(store.saveSession('token-1', 'a@b.c')).toBe(false);
-    expect(store.loadSession()).toBeNull();
+    expect(store.saveSessions([{ token: 'token-1', email: 'a@b.c', service: null }])).toBe(false);
+    expect(store.loadSessions()).toEqual([]);
     expect(readFileSync(file('session.bin'), 'utf8')).toBe('old');
   });
 
   it('of another key is removed, with one line', () => {
     writeFileSync(file('session.bin'), Buffer.from('foreign').toString('base64'));
     const { store, lines } = storeWith();
-    expect(store.loadSession()).toBeNull();
+    expect(store.loadSessions()).toEqual([]);
     expect(existsSync(file('session.bin'))).toBe(false);
     expect(lines).toEqual(['could not decrypt session; clearing it']);
   });

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import { DEFAULT_SETTINGS, type Settings } from '../shared/settings';
+import { DEFAULT_SETTINGS, type Settings, usableSettings } from '../shared/settings';
 import { DEFAULT_API_BASE_URL } from './constants';
 import { codeOf, reasonOf } from './errors';
 import { replaceFileSync } from './files';
@@ -11,6 +11,8 @@ export interface Session {
   token: string;
   /** None for an account without an address. */
   email: string | null;
+  /** The address of the service that issued the token; older files don't tell it. */
+  service: string | null;
 }
 
 export interface Clip {
@@ -44,14 +46,6 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
   const overDefaults = ({ activationMode: _legacy, ...stored }: Record<string, unknown>) =>
     structuredClone({ ...defaults, ...stored }) as Settings;
 
-  /** One value of another kind than its default, and the program would not start any more. */
-  const usable = (stored: Record<string, unknown>) => {
-    const known: Record<string, unknown> = { ...defaults };
-    const fits = (value: unknown, usual: unknown) =>
-      value === null || (usual ?? null) === null || kindOf(value) === kindOf(usual);
-    return Object.fromEntries(Object.entries(stored).filter(([key, value]) => fits(value, known[key])));
-  };
-
   function encryptionAvailable(): boolean {
     try {
       return keyring.available();
@@ -80,7 +74,7 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
     loadSettings(): Settings {
       try {
         const stored: unknown = JSON.parse(readFileSync(settingsFile, 'utf8'));
-        if (isRecord(stored)) return overDefaults(usable(stored));
+        if (isRecord(stored)) return overDefaults(usableSettings(stored));
         settingsUnreadable = true;
       } catch (failure) {
         settingsUnreadable = codeOf(failure) !== 'ENOENT';
@@ -103,14 +97,14 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
 
     encryptionAvailable,
 
-    /** False: the session lives in memory only. */
-    saveSession(token: string, email: string | null): boolean {
+    /** False: they live in memory only. */
+    saveSessions(sessions: readonly Session[]): boolean {
       if (!encryptionAvailable()) {
         logger.warn('keyring encryption is unavailable; the token is kept in memory only');
         return false;
       }
       try {
-        const sealed = keyring.encrypt(JSON.stringify({ token, email }));
+        const sealed = keyring.encrypt(JSON.stringify(sessions));
         replaceFileSync(sessionFile, Buffer.from(sealed).toString('base64'));
         return true;
       } catch (failure) {
@@ -119,27 +113,26 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
       }
     },
 
-    loadSession(): Session | null {
-      if (!encryptionAvailable()) return null;
+    loadSessions(): Session[] {
+      if (!encryptionAvailable()) return [];
       let sealed: string;
       try {
         sealed = readFileSync(sessionFile, 'utf8');
       } catch {
-        return null;
+        return [];
       }
       try {
         const stored: unknown = JSON.parse(keyring.decrypt(Buffer.from(sealed, 'base64')));
-        if (!isRecord(stored) || typeof stored.token !== 'string') return null;
-        return { token: stored.token, email: typeof stored.email === 'string' ? stored.email : null };
+        return (Array.isArray(stored) ? stored : [stored]).flatMap(readSession);
       } catch {
         // Of another user or computer, or the keyring was reset.
         logger.warn('could not decrypt session; clearing it');
         remove(sessionFile);
-        return null;
+        return [];
       }
     },
 
-    clearSession: () => remove(sessionFile),
+    clearSessions: () => remove(sessionFile),
 
     /** Newest first, as stored. */
     loadClipboard(): Clip[] {
@@ -163,7 +156,11 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
   };
 }
 
-const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : typeof value);
+function readSession(stored: unknown): Session[] {
+  if (!isRecord(stored) || typeof stored.token !== 'string' || !stored.token) return [];
+  const textOrNone = (value: unknown) => (typeof value === 'string' ? value : null);
+  return [{ token: stored.token, email: textOrNone(stored.email), service: textOrNone(stored.service) }];
+}
 
 /** An older form of the file held bare texts, newest first: they keep their order below every dated clip. */
 function readClip(stored: unknown, index: number): Clip[] {

@@ -65,12 +65,14 @@ export function createDictationRequest(ports: DictationRequestPorts) {
     async function attempt(number: number): Promise<DictationResult> {
       const token = session.token();
       if (!token || ownerOf(session.email()) !== take.owner) throw new OtherAccount('its account is not signed in');
+      // The token goes nowhere else, even if the address is changed while the live take ends.
+      const service = ports.settings().apiBaseUrl;
       expectAnswer();
       try {
         const streamed = live && number === 1 ? await finishLive(live, audio, params) : null;
         if (streamed) return streamed;
         expectAnswer();
-        return readResult(await apiClient.dictate(ports.settings().apiBaseUrl, token, audio, params));
+        return readResult(await apiClient.dictate(service, token, audio, params));
       } catch (failure) {
         if (failure instanceof ApiError && failure.status === 401) ports.handleUnauthorized(token);
         throw failure;

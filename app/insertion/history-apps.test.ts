@@ -29,7 +29,7 @@ function memory({ stored = {}, apps = {} }: { stored?: object; apps?: object } =
   const session = { token: 'secret' as string | null, owner: 'ada' };
   const logger = { info: vi.fn(), warn: vi.fn() };
   const who = { token: () => session.token, owner: () => session.owner };
-  const history = createHistoryApps({ userData, logger, ...who, service, handleUnauthorized });
+  const history = createHistoryApps({ userData, logger, ...who, service: () => service, handleUnauthorized });
   const onDisk = () => JSON.parse(readFileSync(join(userData, 'history-apps.json'), 'utf8'));
   return { history, service, handleUnauthorized, session, onDisk };
 }

@@ -28,6 +28,11 @@ export interface HistoryFacts {
  */
 export type HistoryEntry = Readonly<Record<string, unknown>>;
 
+interface HistoryAppsService {
+  get(token: string): Promise<unknown>;
+  set(token: string, items: readonly { id: string; app: unknown }[]): Promise<unknown>;
+}
+
 export interface HistoryAppsPorts {
   userData: string;
   logger: Pick<Logger, 'info' | 'warn'>;
@@ -35,10 +40,8 @@ export interface HistoryAppsPorts {
   token(): string | null;
   /** Who is signed in; see `ownerOf`. */
   owner(): string | null;
-  service: {
-    get(token: string): Promise<unknown>;
-    set(token: string, items: readonly { id: string; app: unknown }[]): Promise<unknown>;
-  };
+  /** The one that the token is for, asked together with it. */
+  service(): HistoryAppsService;
   handleUnauthorized(token: string): void;
 }
 
@@ -46,7 +49,7 @@ export type HistoryApps = ReturnType<typeof createHistoryApps>;
 
 /** Where each dictation went, which the service's journal does not know, by journal id. */
 export function createHistoryApps(ports: HistoryAppsPorts) {
-  const { userData, logger, token, owner, service, handleUnauthorized } = ports;
+  const { userData, logger, token, owner, handleUnauthorized } = ports;
   const file = join(userData, 'history-apps.json');
   let entries: Map<string, HistoryEntry> | undefined;
   let pushTimer: NodeJS.Timeout | undefined;
@@ -84,7 +87,7 @@ export function createHistoryApps(ports: HistoryAppsPorts) {
     pushTimer = setTimeout(() => void sync({ pull: false }), PUSH_DELAY_MS);
   }
 
-  async function push(secret: string, changed: () => void): Promise<void> {
+  async function push(service: HistoryAppsService, secret: string, changed: () => void): Promise<void> {
     const isTheirs = (entry: HistoryEntry) => !entry.owner || entry.owner === owner();
     const unsent = [...load()].filter(([, entry]) => !entry.up && (entry.name || entry.ear) && isTheirs(entry));
     for (let start = 0; start < unsent.length; start += CHUNK) {
@@ -100,7 +103,7 @@ export function createHistoryApps(ports: HistoryAppsPorts) {
     }
   }
 
-  async function pull(secret: string, changed: () => void): Promise<void> {
+  async function pull(service: HistoryAppsService, secret: string, changed: () => void): Promise<void> {
     const answer = await service.get(secret);
     pulledAt = Date.now();
     const known = new Set([...load().keys()].map(plainId));
@@ -113,13 +116,14 @@ export function createHistoryApps(ports: HistoryAppsPorts) {
   }
 
   async function exchange(secret: string, wantsPull: boolean): Promise<boolean> {
+    const service = ports.service();
     let hasChanged = false;
     const changed = () => {
       hasChanged = true;
     };
     try {
-      await push(secret, changed);
-      if (wantsPull && Date.now() - pulledAt >= PULL_MS) await pull(secret, changed);
+      await push(service, secret, changed);
+      if (wantsPull && Date.now() - pulledAt >= PULL_MS) await pull(service, secret, changed);
     } catch (failure) {
       if (failure instanceof ApiError && failure.status === 401) handleUnauthorized(secret);
       else logger.info(`history-apps sync skipped: ${reasonOf(failure)}`);

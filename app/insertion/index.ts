@@ -50,9 +50,12 @@ export function createInsertion(ports: InsertionPorts) {
     ...ports,
     token: session.token,
     owner: () => ownerOf(session.email()),
-    service: {
-      get: (token) => apiClient.historyAppsGet(settings().apiBaseUrl, token),
-      set: (token, items) => apiClient.historyAppsSet(settings().apiBaseUrl, token, items),
+    service() {
+      const base = settings().apiBaseUrl;
+      return {
+        get: (token) => apiClient.historyAppsGet(base, token),
+        set: (token, items) => apiClient.historyAppsSet(base, token, items),
+      };
     },
   });
   const { readClipboardText, readForHistory, holdClip, readAhead, hasNews } = createClipboardReader({

@@ -20,7 +20,7 @@ export function joinAccount(made: Base, late: Late): AccountParts {
   const settings = made.settings.current;
 
   const deviceIdentity = createDeviceIdentity({ logger, platform });
-  const session = createSession({ logger, store });
+  const session = createSession({ logger, store, service: () => settings().apiBaseUrl });
   const pool = connectionPool();
   const apiRequest = createApiRequest({ logger, deviceIdentity, session, pool });
   const apiClient = createApiClient(apiRequest);

@@ -127,6 +127,23 @@ export const DEFAULT_SETTINGS: Readonly<Settings> = {
   welcomed: false,
 };
 
+const kindOf = (value: unknown) => (Array.isArray(value) ? 'list' : value === null ? 'none' : typeof value);
+
+const KINDS: ReadonlyMap<string, readonly string[]> = new Map([
+  ...Object.entries(DEFAULT_SETTINGS).map(([key, usual]): [string, string[]] => [key, [kindOf(usual)]]),
+  ['callsTo', ['string', 'none']],
+  ['theme', ['string']],
+  ['pinnedHistoryIds', ['list']],
+  ['codeWords', ['boolean']],
+]);
+
+/**
+ * What a file or a page gives, without values of another kind than the setting has: one of them could keep the program
+ * from starting. Keys that this version does not know stay, for a newer one.
+ */
+export const usableSettings = (given: Readonly<Record<string, unknown>>): Record<string, unknown> =>
+  Object.fromEntries(Object.entries(given).filter(([key, value]) => KINDS.get(key)?.includes(kindOf(value)) ?? true));
+
 /** What the windows may see. A setting that a page is to read has to be added here. */
 const PUBLIC_KEYS = [
   'globalShortcut',

@@ -217,6 +217,8 @@ export function createTray(ports: TrayPorts) {
       reads += 1;
       lists = NO_LISTS;
       listsOf = undefined;
+      // Whoever comes next may be signed in already, at another service.
+      state &&= 'auth';
       setImmediate(refresh);
     },
   };
