@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect } from 'vitest';
 import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
+import { createService } from '../service/service';
 
 const password = 'known to this test alone';
 const isSignedIn = 'murvo.getState().then(({ state }) => state === "main")';
@@ -52,4 +53,28 @@ test('keeps the sign-in in the keyring and nowhere else', async ({ desktop, murv
   await murvo.start();
   await murvo.main.until('murvo.getState().then(({ state }) => state === "auth")');
   expect(murvo.log()).toContain('no OS keyring available; the login will not persist');
+});
+
+test('takes the sign-in of one service to no other', async ({ murvo, service, onTestFinished }) => {
+  const other = await createService({ port: 0 });
+  onTestFinished(other.close);
+  const moveTo = (address: string) => murvo.main.evaluate(`murvo.saveSettings({ apiBaseUrl: "${address}" })`);
+  const isSignedOut = 'murvo.getState().then(({ state, email }) => state === "auth" && email === null)';
+  await murvo.start();
+  await murvo.signUp();
+
+  await moveTo(other.url);
+  await murvo.main.until(isSignedOut);
+  await murvo.quit();
+  await murvo.start();
+  await murvo.main.until(isSignedOut);
+  await murvo.signUp('bob@example.org');
+  await moveTo(service.url);
+  await murvo.main.until('murvo.getState().then(({ account }) => account?.email === "ada@example.org")');
+
+  const tokensSeenBy = ({ control }: typeof service) =>
+    new Set(control.requests.flatMap(({ headers }) => headers.authorization ?? []));
+  const [ours, theirs] = [tokensSeenBy(service), tokensSeenBy(other)];
+  expect([ours.size, theirs.size]).toEqual([1, 1]);
+  expect(ours).not.toEqual(theirs);
 });
