@@ -49,11 +49,15 @@ const ENGINE_SWITCHES = [
   '--disable-background-timer-throttling',
   // Asking for the microphones also looks for cameras, and a process of its own for that would start at nearly every key.
   '--enable-features=RunVideoCaptureServiceInBrowserProcess',
-  // The engine never reaches for the network.
+  // Neither the engine nor a page reaches the network: a page's own calls, too, end at a proxy that isn't there. Names
+  // are not looked up, as the question alone would carry text out.
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-domain-reliability',
-  '--no-proxy-server',
+  '--proxy-server=http://127.0.0.1:9',
+  '--proxy-bypass-list=<-loopback>',
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+  '"--host-resolver-rules=MAP * ~NOTFOUND"',
   '--no-pings',
   '--dns-prefetch-disable',
 ];

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
@@ -186,6 +187,27 @@ describe('windows', () => {
     const listen = `return navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'heard', ({ name }) => name)`;
     expect(await run(main, listen)).toBe('heard');
     expect(await run(pill, listen)).toBe('NotAllowedError');
+  });
+
+  it('reach no network, not even by calling another computer', async () => {
+    const neighbour = createSocket('udp4').bind(0, '127.0.0.1');
+    await once(neighbour, 'listening');
+    const heard = vi.fn();
+    neighbour.on('message', heard);
+    const call = `const [own, other] = [new RTCPeerConnection(), new RTCPeerConnection()];
+      own.createDataChannel('words');
+      await own.setLocalDescription();
+      await other.setRemoteDescription(own.localDescription);
+      await other.setLocalDescription();
+      await own.setRemoteDescription(other.localDescription);
+      const candidate = 'candidate:1 1 udp 1 127.0.0.1 ${neighbour.address().port} typ host';
+      await own.addIceCandidate({ candidate, sdpMLineIndex: 0 });
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+      return own.iceGatheringState;`;
+    expect(await run(main, call)).toBe('complete');
+    expect(await run(pill, call)).toBe('complete');
+    neighbour.close();
+    expect(heard).not.toHaveBeenCalled();
   });
 
   it('refuse to go elsewhere and stay as they are', async () => {
