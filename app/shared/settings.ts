@@ -60,6 +60,8 @@ export interface Settings {
   /** "dark", "light" or "system"; absent reads as "dark". */
   theme?: string;
   pinnedHistoryIds?: string[];
+  /** The page engine gives devices new ids at every start; by its name the chosen one is found again. */
+  preferredMicName?: string;
   codeWords?: boolean;
 }
 
@@ -149,6 +151,7 @@ const PUBLIC_KEYS = [
   'globalShortcut',
   'pushToTalk',
   'preferredMicId',
+  'preferredMicName',
   'mouseSideButtons',
   'showOverlay',
   'pillAlways',

@@ -16,6 +16,8 @@ export interface Sound {
   unplug(): Promise<void>;
   /** Another headset. */
   plugIn(): Promise<void>;
+  /** A microphone beside the headset's. It hears nothing, and is the one that the system uses from now on. */
+  plugInSilent(): Promise<void>;
 }
 
 /** A person says "go forward ten meters". */
@@ -39,8 +41,8 @@ export async function startSound(session: Session): Promise<Sound> {
   let headsets = 0;
   let microphone = '';
   let modules: string[] = [];
+  const load = async (...module: string[]) => modules.push((await pactl('load-module', ...module)).trim());
   async function plugIn() {
-    const load = async (...module: string[]) => modules.push((await pactl('load-module', ...module)).trim());
     microphone = `microphone-${++headsets}`;
     await load('module-null-sink', 'sink_name=speakers');
     await load('module-null-sink', 'sink_name=voice', 'rate=48000', 'channels=1');
@@ -84,5 +86,11 @@ export async function startSound(session: Session): Promise<Sound> {
       for (const module of gone) await pactl('unload-module', module);
     },
     plugIn,
+    async plugInSilent() {
+      await load('module-null-sink', 'sink_name=silence');
+      const named = ['source_name=silent', 'source_properties=device.description=Silent'];
+      await load('module-remap-source', 'master=silence.monitor', ...named);
+      await pactl('set-default-source', 'silent');
+    },
   };
 }

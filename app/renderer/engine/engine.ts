@@ -97,11 +97,13 @@ export function createEngine(api: MurvoBridge, page: Document) {
     pairLabels: choices.pairLabels,
     isInSight: () => activity.windowOnScreen() && !page.hidden,
   });
+  const microphones = createMicrophoneList({ devices: navigator.mediaDevices, settings, saveSettings, text });
   const recording = createRecording({
     api,
     choices,
     home,
     settings,
+    refreshMicList: microphones.refreshMicList,
     setHomeState,
     complain,
     reportRendererError: report,
@@ -128,7 +130,6 @@ export function createEngine(api: MurvoBridge, page: Document) {
   const traits = createTraits(api, language.uiLang);
   const voices = createVoices(text);
 
-  const microphones = createMicrophoneList({ devices: navigator.mediaDevices, settings, text });
   const hotkey = createHotkey({
     api,
     page: window,
@@ -147,7 +148,10 @@ export function createEngine(api: MurvoBridge, page: Document) {
   onSetting('uiLanguage', () => language.applyI18n(settings().uiLanguage || murvoGuessUiLanguage()));
   onSetting('theme', () => theme.applyTheme());
   onSetting('pinnedHistoryIds', records.journal.pinsChanged);
-  onSetting('preferredMicId', recording.microphone.dropStaleMic);
+  onSetting('preferredMicId', () => {
+    recording.microphone.dropStaleMic();
+    microphones.followChosen();
+  });
   onSetting('favoriteLanguages', () => {
     choices.fill('source', languageChoices(favourites.speak()));
     choices.fill('output', languageChoices(favourites.write()));
@@ -167,7 +171,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     language.setPlatform(api.platform);
     navigator.mediaDevices.addEventListener('devicechange', () => {
       recording.microphone.dropStaleMic();
-      microphones.devicesChanged();
+      microphones.refreshMicList();
     });
     activity.onScreenChange((onScreen) => {
       if (!onScreen) hotkey.disarm();

@@ -21,6 +21,7 @@ export interface RecordingPorts {
   choices: Pick<Choices, 'value'>;
   home: Pick<Home, 'handleDictationResult' | 'voiceEnded'>;
   settings(): Partial<PublicSettings>;
+  refreshMicList(): Promise<void>;
   setHomeState(next: HomeState): void;
   complain(key: TextKey): void;
   reportRendererError: Report;
@@ -41,6 +42,7 @@ export function createRecording(ports: RecordingPorts) {
     devices: navigator.mediaDevices,
     platform: api.platform,
     preferredMicId: () => settings().preferredMicId ?? '',
+    refreshMicList: ports.refreshMicList,
     detachGraph: graph.detach,
     opened: microphoneOpened.tell,
     complain,
@@ -99,7 +101,8 @@ export function createRecording(ports: RecordingPorts) {
     onMicrophoneOpened: microphoneOpened.hear,
     warmUp() {
       if (samples.hearsLocally()) graph.warmUp();
-      microphone.warmUp();
+      // The first list of devices takes much longer than all later ones, and the chosen one may have a new id.
+      ports.refreshMicList();
     },
   };
 }

@@ -6,6 +6,7 @@ import { fillNumber } from '../../kit/i18n';
 export interface MicrophoneListPorts {
   devices: Pick<MediaDevices, 'enumerateDevices'>;
   settings(): Readonly<Partial<PublicSettings>>;
+  saveSettings(changed: Partial<PublicSettings>): unknown;
   text(key: TextKey): string;
 }
 
@@ -13,27 +14,38 @@ export interface MicrophoneListPorts {
 const ALIASES = ['default', 'communications'];
 
 /** The microphones to choose from. They have names only after one of them was open. */
-export function createMicrophoneList({ devices, settings, text }: MicrophoneListPorts) {
+export function createMicrophoneList({ devices, settings, saveSettings, text }: MicrophoneListPorts) {
   let found: readonly { id: string; label: string }[] = [];
-  let wasAsked = false;
   const changed = createAnnouncer('microphones');
 
+  const areNamed = () => found.length > 0 && found.every(({ label }) => label !== '');
+
+  /** Devices get new ids at every start of the program, so the chosen one is kept by its name too. */
+  function followChosen(): void {
+    const { preferredMicId: id, preferredMicName: name } = settings();
+    if (!id) return;
+    const chosen = found.find((device) => device.id === id);
+    if (chosen?.label && chosen.label !== name) saveSettings({ preferredMicName: chosen.label });
+    const renumbered = !chosen && name && found.find(({ label }) => label === name);
+    if (renumbered) saveSettings({ preferredMicId: renumbered.id });
+  }
+
   async function refreshMicList(): Promise<void> {
-    wasAsked = true;
     const all = await devices.enumerateDevices().catch(() => null);
     if (!all) return;
     found = all
       .filter(({ kind, deviceId }) => kind === 'audioinput' && deviceId && !ALIASES.includes(deviceId))
       .map(({ deviceId, label }) => ({ id: deviceId, label }));
+    followChosen();
     changed.tell();
   }
 
   return {
     onChange: changed.hear,
     refreshMicList,
-    devicesChanged: () => void (wasAsked && refreshMicList()),
+    followChosen,
     /** From now on they have names. */
-    microphoneOpened: () => void (found.some(({ label }) => !label) && refreshMicList()),
+    microphoneOpened: () => void (areNamed() || refreshMicList()),
 
     /** The first one leaves the choice to the system. */
     rows: () => [

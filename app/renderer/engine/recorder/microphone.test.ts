@@ -41,6 +41,7 @@ function createRig(platform = 'linux') {
     },
     platform,
     preferredMicId: () => wanted,
+    refreshMicList: async () => {},
     detachGraph: () => {},
     opened: () => {},
     complain: (key) => notices.push(key),

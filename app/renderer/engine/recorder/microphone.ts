@@ -6,6 +6,8 @@ export interface MicrophonePorts {
   platform: string;
   /** Empty for the system's default. */
   preferredMicId(): string;
+  /** Reads the devices again. The chosen one may have got a new id, and `preferredMicId` gives that one afterwards. */
+  refreshMicList(): Promise<void>;
   detachGraph(): void;
   /** The page holds a stream: from now on devices have names. */
   opened(): void;
@@ -98,16 +100,28 @@ export function createMicrophone(ports: MicrophonePorts) {
     ports.detachGraph();
   }
 
+  const openDefault = () => ports.devices.getUserMedia({ audio: MIC_CONSTRAINTS });
+  const openDevice = (id: string) =>
+    ports.devices.getUserMedia({ audio: { ...MIC_CONSTRAINTS, deviceId: { exact: id } } });
+
   async function capture(wanted: string): Promise<MediaStream> {
-    const open = (audio: MediaTrackConstraints) => ports.devices.getUserMedia({ audio });
-    if (!wanted) return open(MIC_CONSTRAINTS);
+    if (!wanted) return openDefault();
     try {
-      return await open({ ...MIC_CONSTRAINTS, deviceId: { exact: wanted } });
+      return await openDevice(wanted);
     } catch (failure) {
       if (!isMissing(failure)) throw failure;
+      const standIn = await openDefault();
+      // Devices have names at the latest while one of them is open.
+      await ports.refreshMicList();
+      const renewed = ports.preferredMicId();
+      const chosen = renewed && renewed !== wanted ? await openDevice(renewed).catch(() => null) : null;
+      if (chosen) {
+        stop(standIn);
+        return chosen;
+      }
       ports.reportRendererError(`ensureStream (preferred mic ${wanted} unavailable)`, failure);
       ports.complain('micPreferredGone');
-      return open(MIC_CONSTRAINTS);
+      return standIn;
     }
   }
 
@@ -163,8 +177,6 @@ export function createMicrophone(ports: MicrophonePorts) {
   }
 
   return {
-    /** The first list of devices takes much longer than all later ones. */
-    warmUp: () => void ports.devices.enumerateDevices().catch(() => {}),
     ensureStream,
     holdMic,
     scheduleMicRelease,

@@ -100,6 +100,7 @@ function createRig() {
     devices,
     platform: 'darwin',
     preferredMicId: () => '',
+    refreshMicList: async () => {},
     detachGraph: () => {},
     opened: () => {},
     complain,

@@ -1,0 +1,30 @@
+import { dictate } from '../desktop/dictate';
+import { SPEECH } from '../desktop/sound';
+import { test } from '../desktop/testing';
+
+test.override({ settings: { welcomed: true } });
+
+const MICROPHONES = 'U2.engine.microphones';
+
+test('records from the chosen microphone after a restart too', async ({ desktop, murvo }) => {
+  const { main } = murvo;
+  const speak = async () => {
+    await dictate(desktop, murvo, () => desktop.sound.speak(SPEECH));
+    await main.until('U2.engine.home.resultData()?.styled.startsWith("Go forward")');
+  };
+  await desktop.sound.plugInSilent();
+  await murvo.start();
+  await murvo.signUp();
+  await dictate(desktop, murvo);
+  const chosen = `${MICROPHONES}.rows().find(({ label }) => label === "Microphone-1")?.id`;
+  await main.until(chosen);
+  await main.evaluate(`U2.engine.account.saveSettings({ preferredMicId: ${chosen} })`);
+  await speak();
+
+  await murvo.quit();
+  await murvo.start();
+  await main.until('U2.engine.account.state()?.state === "main"');
+  await main.until('U2.engine.environment.lastEnv()?.globalKeysActive');
+  await speak();
+  await main.until(`${MICROPHONES}.chosen() === ${chosen}`);
+});
