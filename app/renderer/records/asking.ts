@@ -1,7 +1,10 @@
+import type { Refusal } from '../../shared/channels/define';
 import { ask } from '../kit/ask';
 
 /** Gives null for no answer, and never fails. */
 export type Ask = typeof ask;
+
+export const NO_ANSWER: Refusal = { ok: false, status: 0 };
 
 /** Asks in the name of the account. What is still out when the account is left counts as unanswered from then on. */
 export function createAsking() {

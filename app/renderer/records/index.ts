@@ -2,6 +2,7 @@ import type { MurvoBridge } from '../../shared/channels';
 import { createAsking } from './asking';
 import { createDictionary } from './dictionary';
 import { createJournal, type JournalPorts } from './journal';
+import { createNotes } from './notes';
 
 export interface RecordsPorts {
   api: MurvoBridge;
@@ -17,5 +18,6 @@ export function createRecords({ api, pins }: RecordsPorts) {
     accountLeft,
     dictionary: createDictionary(api),
     journal: createJournal({ api, ask, pins }),
+    notes: createNotes({ api, ask }),
   };
 }

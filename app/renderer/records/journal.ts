@@ -2,7 +2,7 @@ import type { MurvoBridge } from '../../shared/channels';
 import type { HistoryEntry } from '../../shared/journal';
 import type { RestyleRequest } from '../../shared/words';
 import { createAnnouncer } from '../kit/announcer';
-import type { Ask } from './asking';
+import { type Ask, NO_ANSWER } from './asking';
 import { createLists } from './lists';
 import { createTurns } from './turns';
 
@@ -23,7 +23,6 @@ export type RewriteOutcome = 'written' | 'typed' | 'nothing said' | 'failed';
 
 export type HistoryLang = 'all' | 'hy' | 'en' | 'ru';
 
-const NO_ANSWER = { ok: false, status: 0 } as const;
 const SEARCH_AFTER_MS = 350;
 const FULL_READ = 1000;
 

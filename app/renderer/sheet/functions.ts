@@ -70,7 +70,7 @@ export interface TypeField {
 /** The round buttons under the typing field, and the panel that they open. */
 export function createFunctions({ engine, api, text, redraw, afterDrawing }: Sheet, field: TypeField) {
   const { choices, labels } = engine;
-  const { dictionary } = engine.records;
+  const { dictionary, notes } = engine.records;
   let funcOpen: FuncButton | null = null;
   let funcTab = 0;
   /** What the open tab has been told; null while it waits. */
@@ -127,9 +127,9 @@ export function createFunctions({ engine, api, text, redraw, afterDrawing }: She
   async function saveNote() {
     const body = draft.trim();
     if (!body) return;
-    const answer = await ask(() => api.noteCreate(body));
-    if (!answer?.ok) return engine.showNotice(reasonOf(answer, text('genericError')), true);
-    draft = '';
+    const answer = await notes.createNote(body);
+    if (!answer.ok) return engine.showNotice(reasonOf(answer, text('genericError')), true);
+    if (draft.trim() === body) draft = '';
     if (funcOpen === 'func-words') load();
   }
 
@@ -160,9 +160,11 @@ export function createFunctions({ engine, api, text, redraw, afterDrawing }: She
       )}`;
     },
     async notes() {
-      const answer = await ask(() => api.notesList());
-      const notes = answer?.ok ? (answer.body.notes ?? []) : [];
-      const bodies = notes.map(({ body }) => body).filter((body) => body.trim());
+      await notes.loadNotes();
+      const bodies = notes
+        .notes()
+        .map(({ body }) => body)
+        .filter((body) => body.trim());
       return html`${when(
         bodies.length > 0,
         () => html`<p class="cap">${text('noteRecent')}</p>${texts(bodies.slice(0, MOST_NOTES))}`,

@@ -63,8 +63,8 @@ export function createResultView({ engine, api, text, redraw, afterDrawing }: Sh
 
   async function keep() {
     if (!edited.trim()) return;
-    const answer = await ask(() => api.noteCreate(edited, home.resultData()?.id || undefined));
-    engine.showNotice(text(answer?.ok ? 'notesKept' : 'notesKeepFailed'), !answer?.ok);
+    const { ok } = await engine.records.notes.createNote(edited, home.resultData()?.id || undefined);
+    engine.showNotice(text(ok ? 'notesKept' : 'notesKeepFailed'), !ok);
   }
 
   async function saveCorrection() {

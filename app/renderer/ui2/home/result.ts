@@ -1,6 +1,5 @@
 import { html, nothing } from 'lit-html';
 import type { ResultRecord } from '../../engine/home';
-import { ask } from '../../kit/ask';
 import { reasonOf } from '../../kit/reason';
 import type { IconName } from '../core/icons';
 import type { U2 } from '../u2';
@@ -28,7 +27,7 @@ export interface ResultPorts {
 
 /** The written text, and all that can be done with it without saying it again. */
 export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts) {
-  const { api, engine, fmtS, ic, tr } = u2;
+  const { engine, fmtS, ic, tr } = u2;
   /** As it was written or saved last: whatever differs was typed by the person. */
   let baseText = '';
   let saidOpen = false;
@@ -126,7 +125,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
   function keep() {
     if (done.has('notes')) return u2.show('notes');
     const id = record()?.id || undefined;
-    const create = async (text: string) => (await ask(() => api.noteCreate(text, id)))?.ok === true;
+    const create = async (text: string) => (await engine.records.notes.createNote(text, id)).ok;
     return act('notes', create, 'Не получилось сохранить заметку');
   }
 

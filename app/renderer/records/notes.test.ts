@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { NoteRecord } from '../../shared/notes';
+import { ask } from '../kit/ask';
+import { createNotes, type NotesPorts } from './notes';
+import { answeredLater, bridge, REFUSED } from './testing';
+
+const note = (id: string, title = id, body = ''): NoteRecord => ({
+  id,
+  title,
+  body,
+  pinned: false,
+  created_at: '',
+  updated_at: '2025-01-07',
+});
+const list = (...notes: NoteRecord[]) => ({ ok: true, body: { notes } });
+const saved = { ok: true, body: { updated_at: '2025-01-08' } };
+
+function newNotes(api: object) {
+  const notes = createNotes({ api: bridge<NotesPorts['api']>(api), ask });
+  return { notes, titles: () => notes.notes().map(({ title }) => title) };
+}
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
+afterEach(() => void vi.useRealTimers());
+const later = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+
+it('keeps what was typed while lists come, and sends it until the service has it', async () => {
+  const reading = answeredLater<object>();
+  const saving = answeredLater<object>();
+  const { notes, titles } = newNotes({ notesList: reading.method, noteUpdate: saving.method });
+  const complaints = vi.fn();
+  notes.onSaveFailed(complaints);
+  notes.loadNotes();
+  reading.answer(0, list(note('a'), note('b')));
+  await later();
+
+  notes.editNote('a', { title: 'a1', body: '' });
+  await later(700);
+  notes.editNote('a', { title: 'a12', body: '' });
+  // Read while the first text is on its way: the service answers with neither.
+  notes.loadNotes();
+  reading.answer(1, list(note('a'), note('b', 'changed elsewhere')));
+  saving.answer(0, saved);
+  await later();
+  expect(titles()).toEqual(['a12', 'changed elsewhere']);
+
+  saving.answer(1, REFUSED);
+  await later(15_000);
+  saving.answer(2, REFUSED);
+  await later(15_000);
+  saving.answer(3, saved);
+  await later();
+  expect(saving.method.mock.calls.map(([, text]) => text)).toMatchObject(
+    ['a1', 'a12', 'a12', 'a12'].map((title) => ({ title })),
+  );
+  expect(complaints).toHaveBeenCalledTimes(1);
+  expect(notes.isUnsaved('a')).toBe(false);
+});
+
+it('sends nothing more of a deleted note, and brings a refused one back with its text', async () => {
+  const deletion = answeredLater<object>();
+  const noteUpdate = vi.fn(async () => saved);
+  const { notes, titles } = newNotes({
+    notesList: async () => list(note('a'), note('b'), note('c')),
+    noteDelete: deletion.method,
+    noteUpdate,
+  });
+  await notes.loadNotes();
+  for (const id of ['a', 'b']) {
+    notes.editNote(id, { title: `${id}!`, body: '' });
+    notes.noteDelete(id);
+  }
+  await later(700);
+  expect([titles(), noteUpdate.mock.calls]).toEqual([['c'], []]);
+  deletion.answer(0, { ok: true, body: {} });
+  deletion.answer(1, REFUSED);
+  await later(700);
+  expect(titles()).toEqual(['b!', 'c']);
+  expect(noteUpdate.mock.calls).toEqual([['b', { title: 'b!', body: '' }]]);
+});
+
+it('shows a new note though the list cannot be read', async () => {
+  let isDown = false;
+  const { notes, titles } = newNotes({
+    notesList: async () => (isDown ? REFUSED : list(note('a'))),
+    noteCreate: async () => ({ ok: true, body: { id: 'n', title: 'new' } }),
+  });
+  await notes.loadNotes();
+  isDown = true;
+  expect(await notes.createNote('')).toEqual({ ok: true, id: 'n' });
+  await later();
+  expect(titles()).toEqual(['new', 'a']);
+});

@@ -1,0 +1,175 @@
+import type { MurvoBridge } from '../../shared/channels';
+import type { Refusal } from '../../shared/channels/define';
+import type { NoteRecord } from '../../shared/notes';
+import { createAnnouncer } from '../kit/announcer';
+import { type Ask, NO_ANSWER } from './asking';
+import { createLists } from './lists';
+import { createTurns } from './turns';
+
+export interface NotesPorts {
+  api: Pick<MurvoBridge, 'notesList' | 'noteCreate' | 'noteUpdate' | 'noteDelete'>;
+  ask: Ask;
+}
+
+export type Notes = ReturnType<typeof createNotes>;
+
+type NoteText = Pick<NoteRecord, 'title' | 'body'>;
+
+interface Unsaved {
+  readonly text: NoteText;
+  readonly change: { done(): void; takeBack(): void };
+  timer: ReturnType<typeof setTimeout>;
+  /** The person knows already that it could not be saved. */
+  isTold: boolean;
+}
+
+const SAVE_AFTER_MS = 700;
+const RETRY_MS = 15_000;
+
+/** What the service has refused once it refuses again; an outage ends. */
+const isOutage = ({ status }: { status?: number }) => !status || status >= 500;
+
+/** As it is copied, shared and duplicated. */
+export const noteText = ({ title, body }: NoteText) => (title ? `${title}\n${body}` : body);
+
+export const noteMatches = ({ title, body }: NoteText, query: string) =>
+  `${title} ${body}`.toLowerCase().includes(query.trim().toLowerCase());
+
+/**
+ * The person's notes, in the service's order.
+ *
+ * On arriving at a screen: `loadNotes()`; what is there already is drawn meanwhile, and again at each `onChange`. Every key press
+ * in a note goes to `editNote`, and the note saves itself: after a pause, or at once with `flushNote` when a field or the screen
+ * is left. Until a save of exactly that text has succeeded, no answer of the service replaces it; a failed one is tried again, and
+ * `onSaveFailed` tells of the first failure. Typing tells nobody, so whoever typed draws.
+ */
+export function createNotes({ api, ask }: NotesPorts) {
+  const lists = createLists<NoteRecord>();
+  const list = lists.createList();
+  const inTurn = createTurns();
+  const changed = createAnnouncer('notes');
+  const saveFailed = createAnnouncer<[id: string, message: string | undefined]>('a note that was not saved');
+  const unsaved = new Map<string, Unsaved>();
+  const savedAt = new Map<string, string>();
+  let loaded = false;
+  let failure: Refusal | null = null;
+
+  list.take([], 0);
+  const notes = () => list.items() ?? [];
+  const find = (id: string) => notes().find((note) => note.id === id);
+  /** The time of the last change. The record's own time moves only with a read, so that no list jumps while somebody types. */
+  const touchedAt = (note: NoteRecord) => [savedAt.get(note.id) ?? '', note.updated_at ?? ''].sort()[1] ?? '';
+
+  function save(id: string): Promise<boolean> {
+    clearTimeout(unsaved.get(id)?.timer);
+    return inTurn(id, async () => {
+      const sent = unsaved.get(id);
+      if (!sent) return true;
+      clearTimeout(sent.timer);
+      const answer = (await ask(() => api.noteUpdate(id, sent.text))) ?? NO_ANSWER;
+      const isNewest = unsaved.get(id) === sent;
+      if (answer.ok) {
+        if (answer.body.updated_at) savedAt.set(id, answer.body.updated_at);
+        if (isNewest) unsaved.delete(id);
+        sent.change.done();
+        changed.tell();
+        return true;
+      }
+      if (isNewest && isOutage(answer)) sent.timer = setTimeout(() => save(id), RETRY_MS);
+      if (!sent.isTold) saveFailed.tell(id, answer.message);
+      sent.isTold = true;
+      return false;
+    });
+  }
+
+  async function loadNotes(): Promise<boolean> {
+    for (const id of unsaved.keys()) save(id);
+    const asked = lists.now();
+    const answer = (await ask(() => api.notesList())) ?? { ...NO_ANSWER, notes: [] };
+    failure = answer.ok || answer.status === 401 ? null : answer;
+    if (answer.ok && list.take(answer.body.notes ?? [], asked)) loaded = true;
+    changed.tell();
+    return answer.ok;
+  }
+
+  return {
+    notes,
+    find,
+    touchedAt,
+    /** False: the service has not told yet which notes there are. */
+    isLoaded: () => loaded,
+    /** Why the last read failed. What was there stays. */
+    failure: () => failure,
+    onChange: changed.hear,
+    onSaveFailed: saveFailed.hear,
+    loadNotes,
+
+    /** With both texts as they stand now. */
+    editNote(id: string, text: NoteText, saveAfterMs = SAVE_AFTER_MS) {
+      const note = find(id);
+      if (!note) return;
+      const before = unsaved.get(id);
+      clearTimeout(before?.timer);
+      // Also where it was deleted on another device: the text may stand nowhere else.
+      const change = lists.change(`text ${id}`, (all) =>
+        all.some((other) => other.id === id)
+          ? all.map((other) => (other.id === id ? { ...other, ...text } : other))
+          : [{ ...note, ...text }, ...all],
+      );
+      before?.change.takeBack();
+      const timer = setTimeout(() => save(id), saveAfterMs);
+      unsaved.set(id, { text, change, timer, isTold: before?.isTold ?? false });
+    },
+    isUnsaved: (id: string) => unsaved.has(id),
+    /** Saves at once what was typed. Gives whether the service has it all. */
+    async flushNote(id?: string): Promise<boolean> {
+      const saves = await Promise.all((id === undefined ? [...unsaved.keys()] : [id]).map(save));
+      return saves.every(Boolean);
+    },
+
+    async noteTogglePin(id: string): ReturnType<MurvoBridge['noteUpdate']> {
+      const pinned = !find(id)?.pinned;
+      const pin = lists.change(`pin ${id}`, (all) => all.map((note) => (note.id === id ? { ...note, pinned } : note)));
+      changed.tell();
+      const answer = (await inTurn(id, () => ask(() => api.noteUpdate(id, { pinned })))) ?? NO_ANSWER;
+      if (answer.ok) pin.done();
+      else pin.takeBack();
+      changed.tell();
+      return answer;
+    },
+
+    /** Gone at once, with what was not saved; both come back when the service refuses. */
+    async noteDelete(id: string): ReturnType<MurvoBridge['noteDelete']> {
+      clearTimeout(unsaved.get(id)?.timer);
+      const deletion = lists.change(`gone ${id}`, (all) => all.filter((note) => note.id !== id));
+      changed.tell();
+      const answer = (await inTurn(id, () => ask(() => api.noteDelete(id)))) ?? NO_ANSWER;
+      if (answer.ok || answer.status === 404) {
+        unsaved.get(id)?.change.takeBack();
+        unsaved.delete(id);
+        deletion.done();
+      } else {
+        deletion.takeBack();
+        save(id);
+      }
+      changed.tell();
+      return answer.ok || answer.status !== 404 ? answer : { ok: true, body: {} };
+    },
+
+    /** From a dictation when its journal id is given. The new note is in the list as soon as this ends. */
+    async createNote(body: string, sourceHistoryId?: string): Promise<{ ok: true; id: string } | Refusal> {
+      const answer = (await ask(() => api.noteCreate(body, sourceHistoryId))) ?? NO_ANSWER;
+      if (!answer.ok) return { status: 0, ...answer };
+      const now = new Date().toISOString();
+      const { note: kept = answer.body } = answer.body as { note?: Partial<NoteRecord> };
+      const made = { id: '', title: '', body, pinned: false, created_at: now, updated_at: now, ...kept };
+      if (made.id) {
+        const add = (all: readonly NoteRecord[]) => (all.some(({ id }) => id === made.id) ? all : [made, ...all]);
+        lists.change(`made ${made.id}`, add).done();
+        changed.tell();
+      }
+      if (loaded) loadNotes();
+      return { ok: true, id: made.id };
+    },
+  };
+}
