@@ -51,6 +51,11 @@ Page::Page(int window, const QUrl &own, bool microphone, Link &link, QWebEngineP
                              origin.host() == this->own.host();
         setFeaturePermission(origin, feature, granted ? PermissionGrantedByUser : PermissionDeniedByUser);
     });
+    if (!microphone) return;
+    // Unasked, and before the page's first script: devices have names only for those who may hear them.
+    connect(this, &QWebEnginePage::loadStarted, this, [this] {
+        setFeaturePermission(this->own, MediaAudioCapture, PermissionGrantedByUser);
+    });
 }
 
 bool Page::acceptNavigationRequest(const QUrl &url, NavigationType, bool isMainFrame) {

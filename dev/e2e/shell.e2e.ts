@@ -183,7 +183,10 @@ describe('windows', () => {
     await destroyed;
   });
 
-  it('hear the microphone only in the main one', async () => {
+  it('know the microphones by name at once, and hear them only in the main one', async () => {
+    const name = `return navigator.mediaDevices.enumerateDevices().then((all) =>
+      all.find(({ kind, deviceId }) => kind === 'audioinput' && deviceId !== 'default')?.label)`;
+    expect(await run(main, name)).toMatch(/^Microphone/);
     const listen = `return navigator.mediaDevices.getUserMedia({ audio: true }).then(() => 'heard', ({ name }) => name)`;
     expect(await run(main, listen)).toBe('heard');
     expect(await run(pill, listen)).toBe('NotAllowedError');
