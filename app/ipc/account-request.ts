@@ -1,16 +1,14 @@
 import { reasonOf } from '../core/errors';
 import type { Texts } from '../core/i18n';
 import type { Logger } from '../core/logger';
-import { ApiError } from '../service/answers';
+import type { AccountCall, AccountWork } from '../service/account-call';
 import { apiErrorToIpc } from '../service/replies';
 import type { Refusal } from '../shared/channels/define';
 
 export interface AccountRequestPorts {
   logger: Pick<Logger, 'warn'>;
   t: Texts['t'];
-  session: { token(): string | null };
-  settings(): { readonly apiBaseUrl: string };
-  handleUnauthorized(sentToken: string): void;
+  accountCall: AccountCall;
 }
 
 interface Answering<Reply> {
@@ -23,26 +21,20 @@ interface Answering<Reply> {
 }
 
 export type AccountRequest = <Reply extends object>(
-  work: (base: string, token: string) => Promise<Reply>,
+  work: AccountWork<Reply>,
   answering?: Answering<Reply>,
 ) => Promise<Reply | Refusal>;
 
-export const statusOf = (failure: unknown): number => (failure instanceof ApiError ? failure.status : 0);
-
-/** Does something for the signed-in account and tells failures in the person's language. */
+/** For channels with a reply of their own. Failures are told in the person's language. */
 export const createAccountRequest =
-  (ports: AccountRequestPorts): AccountRequest =>
-  async (work, { refused, failed, signsOut = true } = {}) => {
-    const token = ports.session.token();
-    if (!token) return { ok: false, status: 401 };
-    try {
-      return await work(ports.settings().apiBaseUrl, token);
-    } catch (failure) {
-      if (signsOut && statusOf(failure) === 401) {
-        ports.handleUnauthorized(token);
-        return { ok: false, status: 401 };
-      }
-      if (failed) ports.logger.warn(`${failed}: ${reasonOf(failure)}`);
-      return refused?.(failure) ?? apiErrorToIpc(failure, ports.t);
-    }
-  };
+  ({ logger, t, accountCall }: AccountRequestPorts): AccountRequest =>
+  (work, { refused, failed, signsOut = true } = {}) =>
+    accountCall(
+      work,
+      (failure) => {
+        if (failure === null) return { ok: false, status: 401 };
+        if (failed) logger.warn(`${failed}: ${reasonOf(failure)}`);
+        return refused?.(failure) ?? apiErrorToIpc(failure, t);
+      },
+      { signsOut },
+    );

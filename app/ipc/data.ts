@@ -5,11 +5,13 @@ import { replaceFile } from '../core/files';
 import type { Texts } from '../core/i18n';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
+import type { AccountWork } from '../service/account-call';
+import { statusOf } from '../service/answers';
 import type { ApiClient } from '../service/api-client';
 import type { RequestHandlers } from '../shared/channels';
 import type { Refusal } from '../shared/channels/define';
 import type { Dialogs, ShellWindow } from '../shell/contract';
-import { type AccountRequest, statusOf } from './account-request';
+import type { AccountRequest } from './account-request';
 
 export interface DataPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
@@ -31,7 +33,7 @@ type DataChannels =
   | 'account-delete'
   | 'voice-forget';
 
-type Request = (base: string, token: string) => Promise<unknown>;
+type Request = AccountWork<unknown>;
 type Exported = { ok: true; path: string } | { ok: false; cancelled: true } | { ok: false; message: string };
 
 const JSON_FILES = [{ name: 'JSON', extensions: ['json'] }];

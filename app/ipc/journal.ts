@@ -1,20 +1,21 @@
 import { reasonOf } from '../core/errors';
 import { isRecord } from '../core/records';
+import type { AccountCall, AccountWork } from '../service/account-call';
+import { statusOf } from '../service/answers';
 import type { ApiClient } from '../service/api-client';
 import type { AuthedCall } from '../service/replies';
 import { normalizeTerms } from '../service/words-calls';
 import type { RequestHandlers } from '../shared/channels';
 import type { Reply } from '../shared/channels/define';
 import type { Activity, CommunicationPortrait, HistoryEntry, Insights, StyleProfile } from '../shared/journal';
-import { type AccountRequest, statusOf } from './account-request';
+import type { AccountRequest } from './account-request';
 import { between, filledTexts, pathId, text } from './clean';
 import type { AddDictionaryTerm } from './dictionary';
 
 export interface JournalPorts {
   authedCall: AuthedCall;
+  accountCall: AccountCall;
   accountRequest: AccountRequest;
-  session: { token(): string | null };
-  settings(): { readonly apiBaseUrl: string };
   apiClient: ApiClient;
   addDictionaryTerm: AddDictionaryTerm;
 }
@@ -37,7 +38,7 @@ type JournalChannels =
   | 'get-style-profile'
   | 'reset-style';
 
-type Request = (base: string, token: string) => Promise<unknown>;
+type Request = AccountWork<unknown>;
 
 const HISTORY_MANY = 500;
 const HISTORY_MOST = 1000;
@@ -118,10 +119,8 @@ export function journalHandlers(ports: JournalPorts): Pick<RequestHandlers, Jour
     'dictionary-add': ({ word }) => addDictionaryTerm(word, 'dictionary-add'),
     'dictionary-term-add': ({ term }) => addDictionaryTerm(term, 'dictionary-term-add'),
     'frequent-words': async () => {
-      const token = ports.session.token();
-      if (!token) return [];
       // A hint is no reason to sign anybody out, or for a line in the log.
-      const answer = await apiClient.lexicon(ports.settings().apiBaseUrl, token).catch(() => null);
+      const answer = await ports.accountCall(apiClient.lexicon, () => null, { signsOut: false });
       const words = isRecord(answer) && isRecord(answer.words) ? answer.words : {};
       return Object.entries(words)
         .sort(([, one], [, other]) => Number(other) - Number(one))

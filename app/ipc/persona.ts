@@ -1,8 +1,9 @@
 import { isRecord } from '../core/records';
+import { statusOf } from '../service/answers';
 import type { ApiClient } from '../service/api-client';
 import type { RequestHandlers } from '../shared/channels';
 import type { DuelTally, QuizCard, VoiceCard } from '../shared/traits';
-import { type AccountRequest, statusOf } from './account-request';
+import type { AccountRequest } from './account-request';
 import { text } from './clean';
 
 export interface PersonaPorts {

@@ -1,6 +1,7 @@
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
+import type { AccountCall } from '../service/account-call';
 import type { ApiClient } from '../service/api-client';
 import type { RequestHandlers } from '../shared/channels';
 import type { TraitsDailyCount, TraitsProfile } from '../shared/traits';
@@ -10,7 +11,7 @@ import { text } from './clean';
 export interface TraitsPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
   session: { token(): string | null };
-  settings(): { readonly apiBaseUrl: string };
+  accountCall: AccountCall;
   accountRequest: AccountRequest;
   apiClient: Pick<ApiClient, 'traits' | 'traitsAnswers'>;
 }
@@ -28,19 +29,21 @@ export function traitsHandlers(
   let asking: { token: string; daily: Promise<TraitsDailyCount | null> } | null = null;
 
   async function askDaily(token: string): Promise<TraitsDailyCount | null> {
-    try {
-      const daily = profileOf(await apiClient.traits(ports.settings().apiBaseUrl, token))?.daily ?? null;
+    const read = async (...asked: [base: string, token: string]) => {
+      const daily = profileOf(await apiClient.traits(...asked))?.daily ?? null;
       const written = JSON.stringify(daily);
       if (!known || written !== JSON.stringify(known.daily)) logger.info(`traits daily: ${written}`);
       known = { at: Date.now(), token, daily };
       return daily;
-    } catch (failure) {
-      // Only a reminder: it stays dark, and nobody is signed out for it.
+    };
+    // Only a reminder: it stays dark, and nobody is signed out for it.
+    const refused = (failure: unknown) => {
       logger.warn(`traits daily failed: ${reasonOf(failure)}`);
       return null;
-    } finally {
-      if (asking?.token === token) asking = null;
-    }
+    };
+    const daily = await ports.accountCall(read, refused, { signsOut: false });
+    if (asking?.token === token) asking = null;
+    return daily;
   }
 
   return {

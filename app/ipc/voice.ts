@@ -1,18 +1,20 @@
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
+import type { AccountCall, AccountWork } from '../service/account-call';
+import { statusOf } from '../service/answers';
 import type { ApiClient } from '../service/api-client';
 import type { RequestHandlers } from '../shared/channels';
 import type { OwnVoiceStatus } from '../shared/voice';
-import { type AccountRequest, statusOf } from './account-request';
+import type { AccountRequest } from './account-request';
 import { text } from './clean';
 
 export interface VoicePorts {
   logger: Pick<Logger, 'info' | 'warn'>;
+  accountCall: AccountCall;
   accountRequest: AccountRequest;
   apiClient: ApiClient;
   session: { token(): string | null };
-  settings(): { readonly apiBaseUrl: string };
   /** No clip in the person's former voice may be handed out again. */
   forgetClips(): void;
   voiceChosen(): void;
@@ -22,23 +24,19 @@ type VoiceChannels = 'voice-status' | 'voice-catalogue' | 'voice-select' | 'voic
 
 /** The service's voices, and the clone of the person's own. */
 export function voiceHandlers(ports: VoicePorts): Pick<RequestHandlers, VoiceChannels> {
-  const { logger, accountRequest, apiClient, session, settings } = ports;
+  const { logger, accountCall, accountRequest, apiClient, session } = ports;
 
   /** The service's record alone; none whatever the reason. */
-  async function show(request: (base: string, token: string) => Promise<unknown>, failed = (_reason: string) => {}) {
-    const token = session.token();
-    if (!token) return null;
-    try {
-      const answer = await request(settings().apiBaseUrl, token);
-      return isRecord(answer) ? answer : null;
-    } catch (failure) {
-      failed(reasonOf(failure));
-      return null;
-    }
+  async function show(request: AccountWork<unknown>, failed = (_reason: string) => {}) {
+    const refused = (failure: unknown) => {
+      if (failure !== null) failed(reasonOf(failure));
+    };
+    const answer = await accountCall(request, refused, { signsOut: false });
+    return isRecord(answer) ? answer : null;
   }
 
   /** Failures are told in the service's own words, which say what to do better. */
-  const change = (failed: string, work: (base: string, token: string) => Promise<unknown>) =>
+  const change = (failed: string, work: AccountWork<unknown>) =>
     accountRequest<{ ok: true; status: OwnVoiceStatus } | { ok: false; status: number; message: string }>(
       async (base, token) => {
         const answer = await work(base, token);

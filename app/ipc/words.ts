@@ -1,5 +1,6 @@
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
+import type { AccountWork } from '../service/account-call';
 import type { ApiClient } from '../service/api-client';
 import {
   type createWordsCalls,
@@ -49,7 +50,7 @@ export function wordsHandlers({ logger, words, apiClient }: WordsPorts): Pick<Re
     channel: WordsChannels,
     shape: Shape,
     { needed = [], done }: { needed?: readonly Needed[]; done: string },
-    request: (base: string, token: string) => Promise<unknown>,
+    request: AccountWork<unknown>,
   ) {
     const missing = needed.find(([value]) => !value);
     if (missing) return wordsRefusal(missing[1], missing[2], shape);

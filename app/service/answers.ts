@@ -14,6 +14,9 @@ export class ApiError extends Error {
   }
 }
 
+/** 0 without an answer. */
+export const statusOf = (failure: unknown): number => (failure instanceof ApiError ? failure.status : 0);
+
 /** Only this one proves that a request never got through, so only such a request may be sent again. */
 export const NETWORK_ERROR = 'network error';
 export const TIMED_OUT = 'request timed out';

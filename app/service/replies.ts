@@ -2,6 +2,7 @@ import { codeOf } from '../core/errors';
 import type { Texts } from '../core/i18n';
 import type { FailureReply } from '../shared/account';
 import type { Refusal } from '../shared/channels/define';
+import { type AccountCallPorts, type AccountWork, createAccountCall } from './account-call';
 import { ApiError } from './answers';
 
 /** With one of these the request provably never reached the service. */
@@ -32,36 +33,26 @@ export function apiErrorToIpc(failure: unknown, t: Texts['t']): FailureReply {
   return { ok: false, status: 0, message: message || 'unknown error' };
 }
 
-export interface AuthedCallPorts {
-  session: { token(): string | null };
-  settings(): { readonly apiBaseUrl: string };
-  /** Signs out, unless another token has taken this one's place. */
-  handleUnauthorized(sentToken: string): void;
-}
-
 /** `body` is the service's answer, in the service's own form. */
 export type AuthedReply<Body, Fallback> = { ok: true; body: Body } | (Refusal & Fallback);
 
 export type AuthedCall = <Body = Record<string, unknown>, Fallback extends object = object>(
-  request: (base: string, token: string) => Promise<unknown>,
+  request: AccountWork<unknown>,
   fallback: Fallback,
 ) => Promise<AuthedReply<Body, Fallback>>;
 
-/** Runs a request for the signed-in account. Never fails: a window gets a reply record whatever happens. */
-export function createAuthedCall({ session, settings, handleUnauthorized }: AuthedCallPorts): AuthedCall {
-  return async <Body, Fallback extends object>(
-    request: (base: string, token: string) => Promise<unknown>,
-    fallback: Fallback,
-  ): Promise<AuthedReply<Body, Fallback>> => {
-    const token = session.token();
-    if (!token) return { ok: false, status: 401, ...fallback };
-    try {
-      return { ok: true, body: ((await request(settings().apiBaseUrl, token)) ?? {}) as Body };
-    } catch (failure) {
-      if (!(failure instanceof ApiError)) return { ok: false, status: 0, message: 'Cannot reach Murvo.', ...fallback };
-      if (failure.status !== 401) return { ok: false, status: failure.status, message: failure.message, ...fallback };
-      handleUnauthorized(token);
-      return { ok: false, status: 401, ...fallback };
-    }
-  };
+/** For what a window shows as it came. A failure has the fields of `fallback`. */
+export function createAuthedCall(ports: AccountCallPorts): AuthedCall {
+  const accountCall = createAccountCall(ports);
+  return <Body, Fallback extends object>(request: AccountWork<unknown>, fallback: Fallback) =>
+    accountCall(
+      async (...asked) => ({ ok: true as const, body: ((await request(...asked)) ?? {}) as Body }),
+      (failure): Refusal & Fallback => ({ ...refusalOf(failure), ...fallback }),
+    );
+}
+
+function refusalOf(failure: unknown): Refusal {
+  if (failure === null) return { ok: false, status: 401 };
+  if (failure instanceof ApiError) return { ok: false, status: failure.status, message: failure.message };
+  return { ok: false, status: 0, message: 'Cannot reach Murvo.' };
 }

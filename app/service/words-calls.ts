@@ -2,6 +2,7 @@ import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
 import type { Refusal } from '../shared/channels/define';
 import type { ModelFamilies, NamedChoice } from '../shared/records';
+import type { AccountWork } from './account-call';
 import type { ApiClient } from './api-client';
 import type { AuthedCall, AuthedReply } from './replies';
 
@@ -57,7 +58,7 @@ export function createWordsCalls({ logger, authedCall, apiClient }: WordsCallsPo
 
     async wordsCall<Shape extends object>(
       what: string,
-      request: (base: string, token: string) => Promise<unknown>,
+      request: AccountWork<unknown>,
       shape: Shape,
     ): Promise<WordsReply<Shape>> {
       return logWordsFailure(what, await authedCall<Shape, WordsFallback<Shape>>(request, wordsFallback(shape)));

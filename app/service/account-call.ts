@@ -1,0 +1,35 @@
+import { statusOf } from './answers';
+
+export interface AccountCallPorts {
+  session: { token(): string | null };
+  settings(): { readonly apiBaseUrl: string };
+  /** Signs out, unless another token has taken this one's place. */
+  handleUnauthorized(sentToken: string): void;
+}
+
+export type AccountWork<Reply> = (base: string, token: string) => Promise<Reply>;
+
+/** Never fails by itself: `refused` makes the reply to a failure, or to null when nobody is signed in, or no longer. */
+export type AccountCall = <Reply, Refused>(
+  work: AccountWork<Reply>,
+  refused: (failure: unknown) => Refused,
+  options?: {
+    /** False: a 401 is a failure like any other. */
+    signsOut?: boolean;
+  },
+) => Promise<Reply | Refused>;
+
+/** Does something in the name of whoever is signed in. The forms of the reply are its callers' own. */
+export const createAccountCall =
+  ({ session, settings, handleUnauthorized }: AccountCallPorts): AccountCall =>
+  async (work, refused, { signsOut = true } = {}) => {
+    const token = session.token();
+    if (!token) return refused(null);
+    try {
+      return await work(settings().apiBaseUrl, token);
+    } catch (failure) {
+      if (!signsOut || statusOf(failure) !== 401) return refused(failure);
+      handleUnauthorized(token);
+      return refused(null);
+    }
+  };
