@@ -62,7 +62,15 @@ function createRig() {
       return { ok: true };
     };
   const say = (name: string) => (serial: number) => void calls.push(`${name} ${serial}`);
+  let isOpen = false;
   const api = {
+    /** As the main process does it: the take begins or ends before the answer. */
+    requestToggle: vi.fn(async () => {
+      isOpen = !isOpen;
+      if (isOpen) recorder.startCapture(null);
+      else recorder.stopCapture(true);
+      return { ok: true as const };
+    }),
     recLive: log('recLive'),
     recEmpty: log('recEmpty'),
     liveStart: log('liveStart'),
@@ -145,6 +153,7 @@ function createRig() {
   });
 
   return {
+    api,
     calls,
     notices,
     home,
@@ -392,14 +401,32 @@ describe('a take', () => {
     const texts: unknown[] = [];
     rig.home.onVoiceText((...told) => texts.push(told));
     rig.recorder.speakInto('compose');
-    await rig.press();
+    await settle();
     rig.recorder.speakInto('compose');
-    await rig.release();
+    await vi.advanceTimersByTimeAsync(500);
     expect(texts).toEqual([['text', 'compose']]);
     expect(rig.home.homeState()).toBe('idle');
     await rig.press();
     await rig.release();
     expect(rig.dictate.mock.calls.map(([, options]) => options.voice)).toEqual([true, false]);
+  });
+
+  it.each([
+    ['the microphone is off', (rig: Rig) => rig.api.requestToggle.mockResolvedValueOnce({ ok: true })],
+    ['the press ended an ordinary one', (rig: Rig) => rig.api.requestToggle()],
+  ])('for a voice panel that does not start, for %s, is over at once and claims no later one', async (_, spoil) => {
+    const rig = createRig();
+    const texts: unknown[] = [];
+    rig.home.onVoiceText((...told) => texts.push(told));
+    spoil(rig);
+    await settle();
+    await rig.recorder.speakInto('compose');
+    expect(texts).toEqual([[null, 'compose']]);
+    await vi.advanceTimersByTimeAsync(500);
+    rig.dictate.mockClear();
+    await rig.press();
+    await rig.release();
+    expect(rig.dictate.mock.calls[0]?.[1].voice).toBe(false);
   });
 });
 

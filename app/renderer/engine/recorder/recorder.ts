@@ -21,7 +21,7 @@ import type { Stage, Take } from './take';
 import type { VoiceMeter } from './voice-meter';
 
 export interface RecorderPorts {
-  api: Pick<MurvoBridge, 'recLive' | 'recEmpty' | 'liveStart' | 'liveChunk' | 'liveUp' | 'localUp'>;
+  api: Pick<MurvoBridge, 'requestToggle' | 'recLive' | 'recEmpty' | 'liveStart' | 'liveChunk' | 'liveUp' | 'localUp'>;
   microphone: Pick<Microphone, 'holdMic' | 'ensureStream' | 'scheduleMicRelease' | 'noteRecorder' | 'isOpen'>;
   meter: Pick<VoiceMeter, 'attach' | 'detach' | 'micRms'>;
   graph: Pick<AudioGraph, 'attach'>;
@@ -64,6 +64,7 @@ export function createRecorder(ports: RecorderPorts) {
   let nextVoice: VoiceTarget | null = null;
 
   const isRecording = () => current?.recorder.state === 'recording';
+  const voiceRecording = () => nextVoice ?? pendingStart?.voice ?? current?.voice ?? null;
 
   function finish(take: Take | null, send: boolean) {
     if (take) meter.detach();
@@ -255,11 +256,19 @@ export function createRecorder(ports: RecorderPorts) {
       }
     },
 
-    /** Said just before a voice panel asks for a take; that take ends it. A press that ends one changes nothing. */
-    speakInto(target: VoiceTarget | null): void {
-      if (!pendingStart && !isRecording()) nextVoice = target;
+    /**
+     * A press of a voice panel's button: starts a take whose text goes there, or ends the one that runs. From the press on
+     * `voiceRecording` names the panel, until `home.onVoiceText` brings the text, or null when none comes.
+     */
+    async speakInto(target: VoiceTarget): Promise<void> {
+      nextVoice = target;
+      await ask(() => api.requestToggle());
+      // A take that was started is told before the answer, and has taken the target along.
+      if (nextVoice === null) return;
+      nextVoice = null;
+      if (voiceRecording() !== target) ports.voiceEnded(target);
     },
-    /** Whether the take under way was started from a voice panel. */
-    voiceRecording: () => nextVoice ?? pendingStart?.voice ?? current?.voice ?? null,
+    /** The voice panel that the take under way is for. */
+    voiceRecording,
   };
 }
