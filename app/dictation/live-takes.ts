@@ -2,11 +2,12 @@ import type { Logger } from '../core/logger';
 import type { ApiRequest } from '../service/api-request';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import { LiveTake } from './live';
+import { ownerOf } from './owner';
 
 export interface LiveTakesPorts {
   logger: Pick<Logger, 'info'>;
   apiRequest: ApiRequest;
-  session: { token(): string | null };
+  session: { token(): string | null; email(): string | null };
   accountCanAct(): boolean;
   settings(): { readonly apiBaseUrl: string; readonly liveDictation: boolean; readonly sourceLanguage: string };
 }
@@ -24,7 +25,8 @@ export interface Spoken {
 
 interface Entry {
   take: LiveTake;
-  token: string;
+  /** Whose words these are. */
+  account: string;
   heard: Uint8Array[];
   options: Omit<Spoken, 'audio'>;
 }
@@ -32,6 +34,8 @@ interface Entry {
 /** The live takes by their recordings' numbers. The last dictation may still be on its way when the next begins. */
 export function createLiveTakes({ logger, apiRequest, session, accountCanAct, settings }: LiveTakesPorts) {
   const liveTakes = new Map<unknown, Entry>();
+  /** A renewed token is still the same account. One without an address is known by nothing else. */
+  const account = () => ownerOf(session.email()) ?? session.token();
   const find = (serial: unknown) => liveTakes.get(serial)?.take;
 
   function drop(serial: unknown): void {
@@ -42,24 +46,28 @@ export function createLiveTakes({ logger, apiRequest, session, accountCanAct, se
   function startLiveTake(serial: unknown, options: Entry['options']): boolean {
     const { apiBaseUrl, liveDictation, sourceLanguage } = settings();
     const token = session.token();
-    if (!liveDictation || !LiveTake.available() || !token || !accountCanAct()) return false;
+    const speaker = account();
+    if (!liveDictation || !LiveTake.available() || !token || !speaker || !accountCanAct()) return false;
     drop(serial);
     for (const [oldest] of [...liveTakes].slice(0, Math.max(0, liveTakes.size - LIVE_TAKES_KEPT + 1))) drop(oldest);
     const take = new LiveTake({
-      request: (method, path, request) => apiRequest(apiBaseUrl, method, path, { token, ...request }),
+      request: (method, path, request) => {
+        const latest = account() === speaker ? session.token() : token;
+        return apiRequest(apiBaseUrl, method, path, { token: latest, ...request });
+      },
       log: logger,
       sourceLanguage: options.sourceLanguage || sourceLanguage || 'auto',
       isPrivate: options.private,
     });
-    liveTakes.set(serial, { take, token, heard: [], options });
+    liveTakes.set(serial, { take, account: speaker, heard: [], options });
     return true;
   }
 
-  /** For the dictation that finishes it. One that was begun in another session is of no use. */
+  /** For the dictation that finishes it. One that another account began is of no use. */
   function claimLiveTake(serial: unknown): LiveTake | null {
     const found = liveTakes.get(serial);
     liveTakes.delete(serial);
-    if (!found || found.token === session.token()) return found?.take ?? null;
+    if (!found || found.account === account()) return found?.take ?? null;
     found.take.cancel();
     return null;
   }

@@ -148,7 +148,7 @@ describe('a live take', () => {
 
 describe('the takes of the page', () => {
   const open = (answer: () => unknown = () => ({ id: 'take' })) => {
-    const session = { now: 'token-1' };
+    const session = { now: 'token-1', email: 'ada@example.org' };
     const asked: string[] = [];
     const takes = createLiveTakes({
       logger: { info() {} },
@@ -158,20 +158,21 @@ describe('the takes of the page', () => {
         if (got instanceof Error) throw got;
         return got;
       },
-      session: { token: () => session.now },
+      session: { token: () => session.now, email: () => session.email },
       accountCanAct: () => true,
       settings: () => ({ apiBaseUrl: 'http://service', liveDictation: true, sourceLanguage: 'auto' }),
     });
     return { takes, session, asked };
   };
 
-  it('are three at most, each finished once and in its own session', async () => {
+  it('are three at most, each finished once and by its own account', async () => {
     const { takes, session, asked } = open();
     for (const serial of [1, 2, 3, 4]) takes.requests['live-start']({ serial });
     await pass();
     expect(asked.filter((one) => one.startsWith('DELETE'))).toHaveLength(1);
-    expect([1, 2, 2].map((serial) => takes.claimLiveTake(serial) !== null)).toEqual([false, true, false]);
     session.now = 'token-2';
+    expect([1, 2, 2].map((serial) => takes.claimLiveTake(serial) !== null)).toEqual([false, true, false]);
+    Object.assign(session, { now: 'token-3', email: 'bob@example.org' });
     expect(takes.claimLiveTake(3)).toBeNull();
     await pass();
     expect(asked.at(-1)).toBe('DELETE token-1');
