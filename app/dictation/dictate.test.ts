@@ -235,11 +235,15 @@ describe('without a connection', () => {
     await pass(63_000);
 
     const { rig } = start([...[...Array(5)].map(noNetwork), words('Old')]);
+    rig.world.page = 'loading';
     void rig.resendKept('the health poll');
     await pass(63_000);
     expect(rig.hud()).toMatchObject({ state: 'error', kept: true });
     await rig.resendKept('Retry on the pill', true);
-    expect(rig.pasted).toEqual([]);
+    expect([rig.pasted, rig.pushed]).toEqual([[], []]);
+    // Nobody would learn of it from a page that is not there yet.
+    rig.world.page = 'ready';
+    rig.emit('page-loaded');
     expect(rig.pushed).toContainEqual({ push: 'recovered', payload: { count: 1 } });
     expect(onDisk()).toBe(0);
   });
@@ -266,7 +270,6 @@ describe('a final answer', () => {
     ],
     // The service may have the words or not: another try is the person's to make.
     ['broken off by the service', new ApiError(503, 'busy'), { status: 503, message: 'busy', kept: true }, 1],
-    ['put off', new ApiError(429, 'too many'), { status: 429, message: 'too many', kept: true }, 1],
     ['out of time', new Error(TIMED_OUT), { status: 0, message: 'networkError', kept: true }, 1],
   ])('%s', async (_, failure, expected, copies) => {
     const { rig, sent } = start([failure, words('Hello')]);
@@ -280,19 +283,41 @@ describe('a final answer', () => {
     expect(rig.pasted).toHaveLength(copies);
   });
 
-  it('that left the recording to the person is asked for once more by the next run, for the window', async () => {
+  it('that put the recording off lets it go by itself', async () => {
+    const { rig } = start([new ApiError(429, 'too many'), words('Hello')]);
+    const { reply } = await say(rig);
+    expect(await reply).toEqual({ ok: false, status: 429, message: 'too many', kept: true });
+    await rig.resendKept('the health poll');
+    expect([rig.pasted, onDisk()]).toEqual([['Hello'], 0]);
+  });
+
+  it('of a proxy is none: nothing is deleted, and the round ends there', async () => {
+    const { rig: before } = start([]);
+    before.leave();
+    for (let count = 0; count < 3; count++) await (await say(before)).reply;
+
+    const page = new ApiError(404, '<html>Not here</html>', null, false);
+    const { rig, sent } = start([page, words('Second'), words('Third'), words('First')]);
+    await rig.resendKept('the health poll');
+    expect([sent.length, onDisk()]).toEqual([1, 3]);
+    expect(rig.hud()).toEqual({ state: 'error', error: 'hudKeptRecording', kept: true });
+    await rig.resendKept('Retry on the pill', true);
+    expect([onDisk(), rig.shown.last?.text]).toEqual([0, 'First']);
+  });
+
+  it('that left the recording to the person stands once in the next run too, and goes to the window', async () => {
     const { rig: before } = start([new ApiError(503, 'busy')]);
     await (await say(before)).reply;
     await pass(1000);
-    const { rig, sent } = start([new ApiError(503, 'busy'), words('Hello')]);
-    await rig.resendKept('the health poll');
-    await rig.resendKept('the health poll');
-    expect(sent).toHaveLength(1);
-    await pass(1000);
-    const { rig: next } = start([words('Hello')]);
-    await next.resendKept('the health poll');
-    expect([next.pasted, onDisk()]).toEqual([[], 0]);
-    expect(next.hud()).toMatchObject({ state: 'idle' });
+    const { rig, sent } = start([words('Hello')]);
+    const offers = () => rig.pill.filter(({ error }) => error === 'hudEarlierRecording').length;
+    for (let poll = 0; poll < 3; poll++) {
+      await rig.resendKept('the health poll');
+      await pass(100_000);
+    }
+    expect([sent.length, offers()]).toEqual([0, 1]);
+    await rig.resendKept('Retry on the pill', true);
+    expect([rig.pasted, onDisk()]).toEqual([[], 0]);
   });
 
   it('that left the recording to the person is shown again after a dictation that covered it', async () => {
@@ -357,6 +382,15 @@ describe('a session that has run out', () => {
     expect(rig.hud()).toEqual({ state: 'idle' });
     expect(rig.forPill.keptForRetry()).toBeNull();
     expect(onDisk()).toBe(1);
+  });
+
+  it('nor has the other one asked whether to send them', async () => {
+    const { rig } = start([new ApiError(503, 'busy')]);
+    await (await say(rig)).reply;
+    expect(rig.hud()).toMatchObject({ state: 'error', kept: true });
+    signIn(rig, 'bob');
+    await pass(500);
+    expect(rig.hud()).toEqual({ state: 'idle' });
   });
 
   it('nor those that the page hands over when nobody waits for them any more', async () => {

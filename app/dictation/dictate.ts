@@ -6,7 +6,7 @@ import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
 import type { PasteOutcome } from '../insertion/auto-paste';
-import { ApiError, TIMED_OUT } from '../service/answers';
+import { ApiError } from '../service/answers';
 import type { DictateParams } from '../service/dictation-form';
 import type { RequestHandlers } from '../shared/channels';
 import type { DictateReply, DictationResult } from '../shared/dictation';
@@ -167,27 +167,25 @@ export function createDictate(ports: DictatePorts) {
       return { ok: false, status: 0, message: t('dictationKept'), kept: true };
     }
     logger.warn(`dictation failed: ${describe(failure)}`);
-    if (keptId && isConnectionFailure(failure)) {
-      kept.setKeptForRetry(keptId, take.owner);
-      outcome.dictationFinished(take, { ok: false, error: t('hudKeptRecording'), keptId });
-      return { ok: false, status: 0, message: t('dictationKept'), kept: true };
-    }
     const reply = refusal(failure);
-    if (keptId && mayHaveBeenLost(failure)) {
-      // Nor may it land twice: it goes out again at the person's word only.
-      pendingStore.leaveToPerson(keptId);
-      kept.setKeptForRetry(keptId, take.owner);
-      outcome.dictationFinished(take, { ok: false, keptId });
-      return { ...reply, kept: true };
+    if (!keptId || isRefusal(failure)) {
+      if (keptId && !(reply.status === 401 && pendingStore.refuse(keptId))) pendingStore.forget(keptId);
+      outcome.dictationFinished(take, { ok: false });
+      return reply;
     }
-    if (keptId && !(reply.status === 401 && pendingStore.refuse(keptId))) pendingStore.forget(keptId);
-    outcome.dictationFinished(take, { ok: false });
-    return reply;
+    const neverArrived = isConnectionFailure(failure);
+    if (isPutOff(failure)) pendingStore.bump(keptId);
+    else if (!neverArrived) pendingStore.leaveToPerson(keptId);
+    kept.setKeptForRetry(keptId, take.owner);
+    const error = neverArrived || isForeign(failure) ? t('hudKeptRecording') : undefined;
+    outcome.dictationFinished(take, { ok: false, error, keptId });
+    return { ...reply, message: neverArrived ? t('dictationKept') : (error ?? reply.message), kept: true };
   }
 
   function refusal(failure: unknown): DictateReply & { ok: false } {
     if (!(failure instanceof ApiError)) return { ok: false, status: 0, message: t('networkError') };
     const { status, body, message } = failure;
+    if (isForeign(failure)) return { ok: false, status, message: t('networkError') };
     if (status === 401) return { ok: false, status, message: 'Session expired. Please log in again.' };
     if (status === 400 && isRecord(body) && isRecord(body.detail) && body.detail.error === 'device_required') {
       logger.error('server rejected the request: device header missing');
@@ -230,16 +228,18 @@ export function createDictate(ports: DictatePorts) {
   return { requests, handleDictate };
 }
 
-/** It came too slowly, or too soon after others. */
-const NOT_NOW = [408, 429];
+/** It came too slowly, or too soon after others: it was not taken, and may come again. */
+const isPutOff = (failure: unknown) => failure instanceof ApiError && [408, 429].includes(failure.status);
 
-/** The service may have taken the recording, and may have lost it. */
-function mayHaveBeenLost(failure: unknown): boolean {
-  if (!(failure instanceof ApiError)) return failure instanceof Error && failure.message === TIMED_OUT;
-  return failure.status >= 500 || NOT_NOW.includes(failure.status);
-}
+/** Of a proxy, say. Nobody can tell what has become of the recording. */
+const isForeign = (failure: unknown): failure is ApiError => failure instanceof ApiError && !failure.fromService;
+
+/** The service's own last word on the recording. Its own faults are none. */
+const isRefusal = (failure: unknown) =>
+  failure instanceof ApiError && failure.fromService && failure.status < 500 && !isPutOff(failure);
 
 function describe(failure: unknown): string {
+  if (isForeign(failure)) return `HTTP ${failure.status}, not from the service`;
   if (failure instanceof ApiError) return `HTTP ${failure.status}${failure.message ? ` — ${failure.message}` : ''}`;
   const tries = isRecord(failure) && Number(failure.attempts) > 1 ? `, ${failure.attempts} tries` : '';
   return `no response from the server — ${reasonOf(failure)} (${causeOf(failure)}${tries})`;

@@ -6,7 +6,6 @@ import type { AutoPaste } from '../insertion/auto-paste';
 import type { TextInsertion } from '../insertion/insert';
 import type { ApiClient } from '../service/api-client';
 import type { ApiRequest } from '../service/api-request';
-import type { MainPushes } from '../shared/channels';
 import type { Settings } from '../shared/settings';
 import { type AgentHandoffPorts, createAgentHandoff } from './agent-handoff';
 import { createDictate, type DictatePorts } from './dictate';
@@ -18,6 +17,7 @@ import { createOutcome, type OutcomePorts } from './outcome';
 import { ownerOf } from './owner';
 import { PendingStore } from './pending';
 import { createRecording, type RecordingPorts } from './recording';
+import { createRecovered } from './recovered';
 import { createDictationRequest } from './request';
 import { createResend } from './resend';
 import { createTakes } from './take';
@@ -100,7 +100,7 @@ export function createDictation(ports: DictationPorts) {
     owner,
     accountCanAct: account.accountCanAct,
     handleDictate: dictate.handleDictate,
-    send: (push, payload: MainPushes['recovered']) => mainWindow.send(push, payload),
+    tellRecovered: createRecovered({ mainWindow }),
   });
 
   return {

@@ -87,6 +87,7 @@ const FAULTS: readonly Omit<Script, 'path'>[] = [
   { delayMs: 20 },
   { status: 401, body: { detail: 'Sign in again.' } },
   { status: 503, body: { detail: 'Busy.' } },
+  { status: 403, body: '<h1>Not from this network</h1>' },
 ];
 
 /** Without an answer: whoever dies between that and the word of it on disk can only send the recording again. */

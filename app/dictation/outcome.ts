@@ -104,7 +104,11 @@ export function createOutcome(ports: OutcomePorts) {
 
   /** The next dictation takes the pill, and Retry with it. */
   async function offerAgain(failure: Failed): Promise<void> {
-    await until(() => pill.hudLastState() !== 'error');
+    const mine = line;
+    const isShown = () => line === mine && pill.hudLastState() === 'error';
+    await until(() => !isShown() || ports.keptForRetry() === null);
+    // Somebody else is signed in, or nobody.
+    if (isShown()) return rest();
     if (takes.isBusy() && !heldBack) void showLater(failure);
   }
 
@@ -163,6 +167,11 @@ export function createOutcome(ports: OutcomePorts) {
     rest,
     say,
     dictationFinished,
+
+    /** Of an earlier run: shown when nobody dictates. */
+    offerRetry(keptId: string): void {
+      void showLater({ ok: false, error: t('hudEarlierRecording'), keptId });
+    },
 
     /** Nothing was said, or it was thrown away: an older take may be waited for again. */
     nothingComes(take: Take): void {

@@ -13,6 +13,8 @@ export interface KeptRecording {
   readonly attempts: number;
   /** 0 when it never was. */
   readonly lastTriedAt: number;
+  /** The service may have it already, so it goes out at the person's word only. */
+  readonly forPerson: boolean;
   /** Whose words these are; see `ownerOf`. Recordings of older versions do not say. */
   readonly owner?: string;
 }
@@ -34,6 +36,7 @@ const readMeta = (stored: Record<string, unknown>): KeptRecording => ({
   recordedAt: number(stored.recordedAt),
   attempts: number(stored.attempts),
   lastTriedAt: number(stored.lastTriedAt),
+  forPerson: stored.forPerson === true,
   ...(typeof stored.owner === 'string' && { owner: stored.owner }),
 });
 
@@ -86,7 +89,7 @@ export class PendingStore {
 
   /** It stays until the person asks for it to be sent. */
   leaveToPerson(id: string): void {
-    this.change(id, () => ({ attempts: AUTO_TRIES_MAX, lastTriedAt: this.clock() }));
+    this.change(id, () => ({ forPerson: true, lastTriedAt: this.clock() }));
   }
 
   /** For want of a session. False: that was so before, and the answer is final. */

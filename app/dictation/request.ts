@@ -74,7 +74,8 @@ export function createDictationRequest(ports: DictationRequestPorts) {
         expectAnswer();
         return readResult(await apiClient.dictate(service, token, audio, params));
       } catch (failure) {
-        if (failure instanceof ApiError && failure.status === 401) ports.handleUnauthorized(token);
+        if (failure instanceof ApiError && failure.fromService && failure.status === 401)
+          ports.handleUnauthorized(token);
         throw failure;
       }
     }

@@ -1,5 +1,5 @@
 import type { Logger } from '../core/logger';
-import type { MainPushes } from '../shared/channels';
+import type { DictateReply } from '../shared/dictation';
 import { readChoices } from './choices';
 import type { Dictate } from './dictate';
 import type { Kept } from './kept';
@@ -12,12 +12,13 @@ export interface ResendPorts {
   t(key: string): string;
   kept: Kept;
   takes: Takes;
-  outcome: Pick<Outcome, 'busy' | 'rest'>;
+  outcome: Pick<Outcome, 'busy' | 'offerRetry'>;
   accountCanAct(): boolean;
   /** Who is signed in; see `ownerOf`. */
   owner(): string | null;
   handleDictate: Dictate['handleDictate'];
-  send(push: 'recovered', payload: MainPushes['recovered']): void;
+  /** To the window, as soon as somebody can see it. */
+  tellRecovered(count: number): void;
 }
 
 /** Sends what is still on disk. `manual`: the person asked for it. */
@@ -26,30 +27,51 @@ export function createResend(ports: ResendPorts) {
   const { pendingStore, keptInFlight } = kept;
   /** Once bound for the window, a recording stays so, even when a failed try makes it the one that Retry sends. */
   const forWindow = new Set<string>();
+  /** In the order in which this run has sent them in vain. */
+  const failed = new Set<string>();
+  /** Whose older recordings the pill has offered to send. */
+  const offeredTo = new Set<string | null>();
   const runSince = Date.now();
   let resendingKept = false;
 
   /** Nobody's dictation waits, or loses the pill, for an old recording. */
   const isInTheWay = (manual: boolean) => (manual ? takes.open() !== null : takes.isBusy()) || !ports.accountCanAct();
 
-  /** What an earlier run has put off no longer stands on the pill for the person to send: it gets one more try. */
-  const isDue = ({ attempts, lastTriedAt }: KeptRecording) => attempts < AUTO_TRIES_MAX || lastTriedAt < runSince;
+  /** What an earlier run has given up gets one more try. */
+  const isDue = ({ attempts, lastTriedAt, forPerson }: KeptRecording) =>
+    !forPerson && (attempts < AUTO_TRIES_MAX || lastTriedAt < runSince);
 
-  function queue(ownId: string | null, manual: boolean): KeptEntry[] {
-    const waiting = pendingStore
+  const waiting = (): KeptEntry[] =>
+    pendingStore
       .list()
       .filter(({ id }) => !keptInFlight.has(id))
-      .filter(({ meta }) => manual || isDue(meta))
       .filter(({ meta }) => meta.owner === undefined || meta.owner === owner());
-    return [...waiting.filter(({ id }) => id === ownId), ...waiting.filter(({ id }) => id !== ownId)];
+
+  /** The one just spoken first, and last what has failed already: it must not stand before the others for ever. */
+  function queue(ownId: string | null, manual: boolean): KeptEntry[] {
+    const order = [...failed];
+    const rank = ({ id }: KeptEntry) => (id === ownId && !failed.has(id) ? -2 : order.indexOf(id));
+    return waiting()
+      .filter(({ meta }) => manual || isDue(meta))
+      .sort((one, other) => rank(one) - rank(other));
   }
 
-  /** Gives whether a text has come that nobody sees arrive. */
-  async function resend({ id, meta }: KeptEntry, isOwn: boolean): Promise<boolean> {
+  /** The service may have taken them, so they wait for a word of the person, who is asked once a run. */
+  function offerOlder(): void {
+    if (offeredTo.has(owner()) || kept.keptForRetry()) return;
+    const newest = waiting().findLast(({ meta }) => meta.forPerson && meta.lastTriedAt < runSince);
+    if (!newest) return;
+    offeredTo.add(owner());
+    forWindow.add(newest.id);
+    kept.setKeptForRetry(newest.id, owner());
+    ports.outcome.offerRetry(newest.id);
+  }
+
+  async function resend({ id, meta }: KeptEntry, isOwn: boolean): Promise<DictateReply | null> {
     const recording = pendingStore.read(id);
     if (!recording) {
       pendingStore.forget(id);
-      return false;
+      return null;
     }
     if (isOwn) kept.clearKeptForRetry();
     const take = takes.resent(meta.owner ?? owner());
@@ -59,25 +81,34 @@ export function createResend(ports: ResendPorts) {
     if (!isOwn || choices.keepInApp) forWindow.add(id);
     const keepInApp = forWindow.has(id);
     const reply = await ports.handleDictate(recording, { ...choices, keepInApp, keptId: id, take });
-    return reply.ok && keepInApp;
+    failed.delete(id);
+    if (!reply.ok) failed.add(id);
+    return reply;
+  }
+
+  async function sendAll(entries: KeptEntry[], ownId: string | null, manual: boolean): Promise<void> {
+    let recovered = 0;
+    for (const entry of entries) {
+      if (isInTheWay(manual)) break;
+      const reply = await resend(entry, entry.id === ownId);
+      if (reply?.ok && forWindow.has(entry.id)) recovered += 1;
+      // A proxy's page or a service in trouble: the next one would meet the same.
+      if (reply && !reply.ok && reply.kept && reply.status > 0) break;
+    }
+    if (recovered > 0) ports.tellRecovered(recovered);
   }
 
   return async function resendKept(why: string, manual = false): Promise<void> {
     if (resendingKept || isInTheWay(manual)) return;
     const ownId = kept.keptForRetry();
     const entries = queue(ownId, manual);
-    if (entries.length === 0) return;
-    resendingKept = true;
-    logger.info(`sending kept recordings (${why}): ${entries.length}`);
-    let recovered = 0;
-    try {
-      for (const entry of entries) {
-        if (isInTheWay(manual)) break;
-        if (await resend(entry, entry.id === ownId)) recovered += 1;
-      }
-    } finally {
-      resendingKept = false;
-      if (recovered > 0) ports.send('recovered', { count: recovered });
+    if (entries.length > 0) {
+      resendingKept = true;
+      logger.info(`sending kept recordings (${why}): ${entries.length}`);
+      await sendAll(entries, ownId, manual).finally(() => {
+        resendingKept = false;
+      });
     }
+    if (!manual && !isInTheWay(manual)) offerOlder();
   };
 }

@@ -24,7 +24,7 @@ function fakeWindow() {
     return () => all.delete(listener);
   };
   return {
-    window: { on, hasKeyboard: () => false } as unknown as ShellWindow,
+    window: { on, hasKeyboard: () => false, isVisible: () => true, isMinimised: () => false } as unknown as ShellWindow,
     emit: (name: keyof WindowEvents) => {
       for (const listener of [...(listeners.get(name) ?? [])]) listener();
     },

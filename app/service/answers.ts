@@ -9,6 +9,8 @@ export class ApiError extends Error {
     message: string,
     /** The parsed answer; null when it was empty. */
     readonly body: unknown = null,
+    /** False: somebody on the way answered in its place, as a proxy does. */
+    readonly fromService = true,
   ) {
     super(message);
   }
@@ -28,6 +30,16 @@ export function parseJson(text: string): unknown {
     return JSON.parse(text);
   } catch {
     return { detail: text };
+  }
+}
+
+/** Every refusal of the service's own says why in JSON. */
+export function isServiceRefusal(text: string): boolean {
+  try {
+    const body: unknown = JSON.parse(text);
+    return isRecord(body) && 'detail' in body;
+  } catch {
+    return false;
   }
 }
 

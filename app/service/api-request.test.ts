@@ -76,8 +76,8 @@ describe('apiRequest', () => {
   it.each([
     ['empty', 204, '', null],
     ['no JSON', 200, 'ok', { detail: 'ok' }],
-    ['a page in an error', 502, '<h1>Bad</h1>', new ApiError(502, '<h1>Bad</h1>', { detail: '<h1>Bad</h1>' })],
-    ['an empty error', 502, '', new ApiError(502, 'HTTP 502', null)],
+    ['a page in an error', 502, '<h1>Bad</h1>', new ApiError(502, '<h1>Bad</h1>', { detail: '<h1>Bad</h1>' }, false)],
+    ['an empty error', 502, '', new ApiError(502, 'HTTP 502', null, false)],
   ])('reads an answer that is %s', async (_, status, text, expected) => {
     const service = await serviceThat((_, response) => response.writeHead(status).end(text));
     const answer = client().apiRequest(service.base, 'GET', '/');

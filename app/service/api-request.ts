@@ -1,7 +1,7 @@
 import { Agent, type Dispatcher, type FormData, request } from 'undici';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
-import { ApiError, messageFromBody, NETWORK_ERROR, parseJson, TIMED_OUT } from './answers';
+import { ApiError, isServiceRefusal, messageFromBody, NETWORK_ERROR, parseJson, TIMED_OUT } from './answers';
 
 export interface RequestOptions {
   token?: string | null;
@@ -102,7 +102,8 @@ export function createApiRequest({ logger, deviceIdentity, session, pool }: ApiR
 
     const body = parseJson(answer.text);
     if (answer.status < 200 || answer.status > 299) {
-      throw new ApiError(answer.status, messageFromBody(body, `HTTP ${answer.status}`), body);
+      const message = messageFromBody(body, `HTTP ${answer.status}`);
+      throw new ApiError(answer.status, message, body, isServiceRefusal(answer.text));
     }
     session.keepRenewed(headerText(answer.headers, 'x-murvo-session'), options.token);
     return body;

@@ -71,7 +71,7 @@ test.describe('with texts to tell apart', () => {
     const end = '/v1/live/*/finish';
 
     // Refused for good.
-    service.control.script({ path: end, status: 403 });
+    service.control.script({ path: end, status: 403, body: { detail: 'Not allowed.' } });
     await dictate(desktop, murvo);
     await isPill(murvo, 'err');
     expect(onDisk(murvo)).toBe(0);
