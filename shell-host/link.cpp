@@ -25,11 +25,6 @@ void Link::reply(const QJsonObject &request, const QJsonValue &value, const QByt
     send(QJsonObject{{"t", "reply"}, {"call", request["call"]}, {"value", value}}, {bytes});
 }
 
-void Link::flush() {
-    while (socket.bytesToWrite() > 0 && socket.waitForBytesWritten(200)) {
-    }
-}
-
 void Link::pump() {
     buffer += socket.readAll();
     while (buffer.size() - done >= 8) {

@@ -12,8 +12,6 @@ public:
     /// The bytes may come in several pieces, which arrive as one.
     void send(const QJsonObject &message, const QByteArrayList &pieces = {});
     void reply(const QJsonObject &request, const QJsonValue &value, const QByteArray &bytes = {});
-    /// Before the process ends.
-    void flush();
 
 signals:
     void received(const QByteArray &json, const QByteArray &bytes);

@@ -1,11 +1,11 @@
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
+import { AUDIENCES, WRITTEN_TONES } from '../shared/choices';
 import { MURVO_WRITE, writtenCode } from '../shared/languages';
 import type { PillListItem } from '../shared/pill';
 import type { Settings } from '../shared/settings';
 import type { TextKey } from '../texts';
 import { choicesIn, type ListReply } from '../window/tray';
-import { TRAY_AUDIENCES, TRAY_TONES } from '../window/tray-menu';
 
 /** The written languages that the pill's menu knows. */
 const LANGUAGES: ReadonlySet<string> = new Set([
@@ -58,8 +58,8 @@ export function createPillLists(ports: PillListPorts) {
 
   const lists: Record<string, () => PillListItem[] | Promise<PillListItem[]>> = {
     lang: languages,
-    tone: () => TRAY_TONES.map((id) => ({ id, label: t(`tone_${id}`) })),
-    audience: () => TRAY_AUDIENCES.map((id) => ({ id, label: t(`aud_${id}`) })),
+    tone: () => WRITTEN_TONES.map((id) => ({ id, label: t(`tone_${id}`) })),
+    audience: () => AUDIENCES.map((id) => ({ id, label: t(`aud_${id}`) })),
     async role() {
       const roles = choicesIn(answered(await ports.getRoles()), 'roles');
       // "No role" alone would be no choice; the page then says where roles are made.

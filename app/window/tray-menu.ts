@@ -1,14 +1,9 @@
 import type { Background } from '../core/background';
 import { mouseButtonFromAccel } from '../core/constants';
+import { AUDIENCES, WRITTEN_TONES } from '../shared/choices';
 import type { Settings } from '../shared/settings';
 import type { MenuItem } from '../shell/contract';
 import type { TextKey } from '../texts';
-
-export const TRAY_TONES = ['none', 'formal', 'casual', 'warm', 'firm', 'concise', 'my_voice'] as const;
-export const TRAY_AUDIENCES = [
-  ...(['none', 'boss', 'client', 'colleague'] as const),
-  ...(['friend', 'family', 'partner', 'official'] as const),
-] as const;
 
 const CLIP_PLACES = 6;
 const CLIP_LABEL_LENGTH = 40;
@@ -138,8 +133,8 @@ function dictateItem({ t, settings, recording, toggleRecording, background }: Tr
 
 function choiceItems({ t, settings, saveOne }: TrayMenuPorts, { roles }: TrayLists): MenuItem[] {
   const { defaultTone, defaultAudience, defaultRole } = settings();
-  const tones = TRAY_TONES.map((id) => ({ id, label: t(`tone_${id}`) }));
-  const audiences = TRAY_AUDIENCES.map((id) => ({ id, label: t(`aud_${id}`) }));
+  const tones = WRITTEN_TONES.map((id) => ({ id, label: t(`tone_${id}`) }));
+  const audiences = AUDIENCES.map((id) => ({ id, label: t(`aud_${id}`) }));
   const allRoles = [{ id: '', label: t('role_none') }, ...roles];
   return [
     {

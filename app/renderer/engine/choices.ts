@@ -1,3 +1,4 @@
+import { AUDIENCES, TONES } from '../../shared/choices';
 import { type LanguageRow, MURVO_SPEAK, MURVO_WRITE } from '../../shared/languages';
 import type { PublicSettings } from '../../shared/settings';
 import { createAnnouncer } from '../kit/announcer';
@@ -25,9 +26,6 @@ export const CHOICE_SETTINGS = {
 
 export type SavedChoice = keyof typeof CHOICE_SETTINGS;
 
-const TONES = ['none', 'verbatim', 'formal', 'casual', 'warm', 'firm', 'concise', 'my_voice'];
-export const STOCK_AUDIENCES = ['none', 'boss', 'client', 'colleague', 'friend', 'family', 'partner', 'official'];
-
 const plain = (values: readonly string[]): ChoiceRow[] => values.map((value) => ({ value, label: '' }));
 /** The rule rows ("detect", "as spoken") have no flag, and no name of their own. */
 export const languageChoices = (table: readonly LanguageRow[]): ChoiceRow[] =>
@@ -41,7 +39,7 @@ export function createChoices() {
     source: { rows: languageChoices(MURVO_SPEAK), value: 'auto' },
     output: { rows: languageChoices(MURVO_WRITE), value: '' },
     tone: { rows: plain(TONES), value: 'none' },
-    audience: { rows: plain(STOCK_AUDIENCES), value: 'none' },
+    audience: { rows: plain(AUDIENCES), value: 'none' },
     role: { rows: plain(['']), value: '' },
     model: { rows: [], value: '' },
   };

@@ -1,4 +1,4 @@
-import { type LanguageRow, MURVO_SPEAK, MURVO_WRITE } from '../../shared/languages';
+import { type LanguageRow, MURVO_SPEAK, MURVO_WRITE, spokenCode } from '../../shared/languages';
 import type { PublicSettings } from '../../shared/settings';
 
 export interface FavouritesPorts {
@@ -7,10 +7,6 @@ export interface FavouritesPorts {
 }
 
 export type Favourites = ReturnType<typeof createFavourites>;
-
-/** Armenian has one code as a spoken and another as a written language: "hy" for the service means no translation. */
-export const writtenCode = (spoken: string) => (spoken === 'hy' ? 'hye' : spoken);
-export const spokenCode = (written: string) => (written === 'hye' ? 'hy' : written);
 
 /** "Detect automatically" and "same as spoken" are rules, not languages: they stay in front. */
 export const isRule = ([code]: LanguageRow) => code === 'auto' || code === '';

@@ -1,7 +1,6 @@
-import { type LanguageRow, MURVO_SPEAK } from '../../shared/languages';
+import { type LanguageRow, MURVO_SPEAK, spokenCode, writtenCode } from '../../shared/languages';
 import type { PublicSettings } from '../../shared/settings';
 import type { Choices } from './choices';
-import { spokenCode, writtenCode } from './favourites';
 
 export interface PairsPorts {
   choices: Pick<Choices, 'value' | 'setPick'>;

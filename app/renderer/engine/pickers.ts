@@ -1,9 +1,10 @@
 import type { MurvoBridge } from '../../shared/channels';
+import { AUDIENCES } from '../../shared/choices';
 import type { NamedChoice } from '../../shared/records';
 import type { PublicSettings } from '../../shared/settings';
 import { ask } from '../kit/ask';
 import { latest } from '../kit/latest';
-import { type ChoiceRow, type Choices, STOCK_AUDIENCES } from './choices';
+import type { ChoiceRow, Choices } from './choices';
 
 export interface PickersPorts {
   api: Pick<MurvoBridge, 'getRoles' | 'getPersonas' | 'getModels' | 'setModel'>;
@@ -35,7 +36,7 @@ const roleRows = (roles: unknown): ChoiceRow[] => [{ value: '', label: '' }, ...
 /** The person's own people come before the stock audiences. */
 const audienceRows = (people: unknown): ChoiceRow[] => [
   ...named('persona:', list(people)),
-  ...STOCK_AUDIENCES.map((value) => ({ value, label: '' })),
+  ...AUDIENCES.map((value) => ({ value, label: '' })),
 ];
 
 /** Fills the choices that the account has of its own: roles, people and the models that write. */

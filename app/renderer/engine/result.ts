@@ -25,9 +25,6 @@ export type RewriteOutcome = 'written' | 'refused' | 'ignored';
 
 export type Result = ReturnType<typeof createResult>;
 
-/** The tones that a finished text can be written in; word for word it has been said already. */
-export const RESULT_TONES = ['none', 'formal', 'casual', 'warm', 'firm', 'concise', 'my_voice'] as const;
-
 /** What can be done with words without saying them again. */
 export function createResult(ports: ResultPorts) {
   const { api, choices, home } = ports;

@@ -1,9 +1,9 @@
 import { html } from 'lit-html';
+import { WRITTEN_TONES } from '../../shared/choices';
 import type { TextKey } from '../../texts';
 import type { ChoiceList } from '../engine/choices';
 import { diffPair, renderDiff } from '../engine/diff';
 import type { ResultRecord } from '../engine/home';
-import { RESULT_TONES } from '../engine/result';
 import { ask } from '../kit/ask';
 import { reasonOf } from '../kit/reason';
 import { chipsView, type Sheet, type View, when } from './sheet';
@@ -150,7 +150,7 @@ export function createResultView({ engine, api, text, redraw, afterDrawing }: Sh
         fold('said', text(record.id ? 'resultSaidIn' : 'resultWroteIn').replace('%1$s', language), record.raw),
       )}
       ${when(isOther, () => fold('corrected', text('resultCorrectedIn').replace('%1$s', language), record.corrected))}
-      ${rewrite('tone', 'resultToneLabel', RESULT_TONES)}
+      ${rewrite('tone', 'resultToneLabel', WRITTEN_TONES)}
       ${rewrite('audience', 'resultAudienceLabel')}
       ${rewrite('role', 'resultRoleLabel')}
       <div class="line-of">

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import type { HistoryEntry } from '../../../shared/journal';
-import { MURVO_SPEAK, MURVO_WRITE } from '../../../shared/languages';
+import { MURVO_SPEAK, MURVO_WRITE, spokenCode } from '../../../shared/languages';
 import type { Join } from '../u2';
 
 export interface LanguagePair {
@@ -59,7 +59,7 @@ export function langsOf(entry: Spoken): LanguagePair {
   const from =
     spoken && spoken !== 'auto' ? spoken.toUpperCase() : scriptOf(entry.raw_text || entry.final_text || '') || 'AUTO';
   if (!written || written === 'same' || written === 'hy') return { from, to: from };
-  return { from, to: written === 'hye' ? 'HY' : written.toUpperCase() };
+  return { from, to: spokenCode(written).toUpperCase() };
 }
 
 export function flagOf(code: string): string {

@@ -1,6 +1,5 @@
-import { MURVO_SPEAK, MURVO_WRITE } from '../../../shared/languages';
+import { MURVO_SPEAK, MURVO_WRITE, spokenCode, writtenCode } from '../../../shared/languages';
 import type { PublicSettings } from '../../../shared/settings';
-import { spokenCode, writtenCode } from '../../engine/favourites';
 
 export type Side = 'speak' | 'write';
 

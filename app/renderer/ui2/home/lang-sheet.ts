@@ -1,6 +1,6 @@
 import { html, nothing } from 'lit-html';
 import type { LanguageRow } from '../../../shared/languages';
-import { spokenCode, writtenCode } from '../../engine/favourites';
+import { spokenCode, writtenCode } from '../../../shared/languages';
 import type { Join, U2 } from '../u2';
 import { nativeName } from './dims';
 import { langOrder, languageTable, type Side } from './lang-order';

@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html';
-import { RESULT_TONES } from '../../engine/result';
+import { WRITTEN_TONES } from '../../../shared/choices';
 import type { U2 } from '../u2';
 import type { Dim, DimOption } from './dims';
 import { type Box, placeBeside, placeNear } from './pop-place';
@@ -88,7 +88,7 @@ export function createPickers(u2: U2, { home, redraw, rewrite, isResult, openWor
   function rows(key: PickerKey) {
     const all = u2.dimOptions(key);
     const fitting =
-      key === 'tone' && isResult() ? all.filter(({ value }) => RESULT_TONES.some((tone) => tone === value)) : all;
+      key === 'tone' && isResult() ? all.filter(({ value }) => WRITTEN_TONES.some((tone) => tone === value)) : all;
     const more = NEW[key];
     return html`
       ${fitting.map((option) => row(key, option))}
