@@ -57,9 +57,13 @@ describe.each(Object.keys(MURVO_I18N))('texts in %s', (language) => {
   });
 });
 
-describe.each(Object.entries(U2_STR))('phrases in %s', (_language, phrases = {}) => {
+/** English forms of a number are phrases of their own in every other language. */
+const everyPhrase = [...new Set(Object.values(U2_STR).flatMap((phrases = {}) => Object.keys(phrases)))];
+
+describe.each(Object.entries(U2_STR))('phrases in %s', (language, phrases = {}) => {
   it('cover every phrase and keep its placeholders', () => {
-    expect(Object.keys(U2_STR.en ?? {}).filter((phrase) => !phrases[phrase])).toEqual([]);
+    const needed = everyPhrase.filter((phrase) => language !== 'en' || /\p{Script=Cyrillic}/u.test(phrase));
+    expect(needed.filter((phrase) => !phrases[phrase])).toEqual([]);
     const wrong = Object.entries(phrases).filter(
       ([phrase, text]) => String(placeholders(phrase)) !== String(placeholders(text)),
     );
