@@ -5,6 +5,8 @@ declare module '../u2' {
     readonly isMac: boolean;
     /** A shortcut as the person's system writes it; only for showing. */
     keyLabel(accelerator: string): string;
+    /** The key has been held since an earlier press; `event.repeat` alone does not know all of these. */
+    isRepeat(event: KeyboardEvent): boolean;
   }
 }
 
@@ -44,7 +46,25 @@ export function macKeyLabel(accelerator: string): string {
   return [...MODIFIERS.map(([glyph]) => glyph).filter((glyph) => held.has(glyph)), ...keys].join('');
 }
 
-export const joinKeys: Join<'isMac' | 'keyLabel'> = ({ api }) => {
+type Key = Pick<KeyboardEvent, 'code' | 'timeStamp'>;
+
+/** X11 tells some repeats as a release and a press, up to 12 ms apart. Nobody presses that fast. */
+const HELD_MS = 50;
+
+export function createRepeats() {
+  let last: Key = { code: '', timeStamp: 0 };
+  return {
+    released({ code, timeStamp }: Key) {
+      last = { code, timeStamp };
+    },
+    isRepeat: ({ repeat, code, timeStamp }: Key & Pick<KeyboardEvent, 'repeat'>) =>
+      repeat || (code === last.code && timeStamp - last.timeStamp < HELD_MS),
+  };
+}
+
+export const joinKeys: Join<'isMac' | 'keyLabel' | 'isRepeat'> = ({ api }) => {
   const isMac = api.platform === 'darwin';
-  return { isMac, keyLabel: (accelerator) => (isMac ? macKeyLabel(accelerator) : accelerator) };
+  const { released, isRepeat } = createRepeats();
+  window.addEventListener('keyup', released, true);
+  return { isMac, keyLabel: (accelerator) => (isMac ? macKeyLabel(accelerator) : accelerator), isRepeat };
 };

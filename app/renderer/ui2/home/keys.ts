@@ -30,11 +30,11 @@ export function wireKeys(u2: U2, ports: KeysPorts): void {
   }
 
   function space(event: KeyboardEvent) {
-    const state = engine.home.homeState();
-    if (event.repeat || !['idle', 'listening'].includes(state)) return;
+    if (!['idle', 'listening'].includes(engine.home.homeState())) return;
     if (isIn(event.target, walked ? CONTROLS : MENU)) return;
+    // Of repeats too: the button that has the focus would take one for a press of its own.
     event.preventDefault();
-    ask(() => api.requestToggle());
+    if (!u2.isRepeat(event)) ask(() => api.requestToggle());
   }
 
   // On the document: the window's own Escape comes after it.

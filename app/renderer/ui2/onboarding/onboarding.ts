@@ -145,10 +145,11 @@ export const joinOnboarding: Join<'obGo'> = (u2) => {
     if (event.target instanceof Element && event.target.matches('input, textarea')) return;
     const control = buttonOf(event.target);
     const isOwn = control && control !== pointed && !control.matches('.ob-next');
-    if (isOwn && !event.repeat) return;
+    const isRepeat = u2.isRepeat(event);
+    if (isOwn && !isRepeat) return;
     // A focused "Next" would go on a second time, and a key that is held would run through all pages.
     event.preventDefault();
-    if (event.repeat) return;
+    if (isRepeat) return;
     if (flow.at() === last) finish();
     else flow.next();
   }
