@@ -50,9 +50,10 @@ export const joinToast: Join<'toast'> = (u2) => {
     timer = setTimeout(hide, Math.max(least, text.length * SHOWN_A_LETTER_MS));
   }
 
-  /** The line under the wave is covered by everything but the resting home. */
+  /** The line under the wave is covered by everything but the resting home, and by every sheet. */
   const homeCanTell = () =>
     u2.isActive() &&
+    !u2.root.inert &&
     u2.screen() === 'home' &&
     engine.home.homeState() === 'idle' &&
     !document.querySelector('#home.is-type');
