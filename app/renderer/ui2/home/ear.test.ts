@@ -28,7 +28,6 @@ const makeEar = () =>
     changed: () => {},
     tell: (phrase) => told.push(phrase),
     complain: (phrase) => told.push(`! ${phrase}`),
-    gigabytes: () => '1',
   });
 
 beforeEach(() => {

@@ -9,21 +9,23 @@ export type Tier = (typeof TIERS)[number];
 
 export const TIER_NAMES: Record<Tier, string> = { fast: 'Быстрая', exact: 'Точная', max: 'Максимальная' };
 
+const FETCHING = 'Скачиваю модель — потом будет слушать этот компьютер';
+
 export interface EarPorts {
   api: Pick<MurvoBridge, 'localEarDownload' | 'localEarCancel'>;
   settings(): Readonly<Partial<PublicSettings>>;
   saveSettings(changed: Partial<PublicSettings>): void;
   /** The status or the choice is another one. */
   changed(): void;
-  tell(phrase: string, ...values: string[]): void;
+  /** %1 stands for the model's name, %2 for its size. */
+  tell(phrase: string, tier?: Tier): void;
   complain(phrase: string): void;
-  gigabytes(tier: Tier): string;
 }
 
 export type Ear = ReturnType<typeof createEar>;
 
 /** Who turns the voice into words: this computer or the service. */
-export function createEar({ api, settings, saveSettings, changed, tell, complain, gigabytes }: EarPorts) {
+export function createEar({ api, settings, saveSettings, changed, tell, complain }: EarPorts) {
   let status: EarStatus | null = null;
   /** Asked for and still on its way; it takes over when it is there. */
   let wanted: Tier | null = null;
@@ -41,7 +43,7 @@ export function createEar({ api, settings, saveSettings, changed, tell, complain
       wanted = null;
       saveSettings({ listenTier: arrived });
       // The cloud may have been chosen while it came down.
-      if (earWant()) tell('Слушает этот компьютер — «%1»', TIER_NAMES[arrived]);
+      if (earWant()) tell('Слушает этот компьютер — «%1»', arrived);
     }
     changed();
   }
@@ -60,7 +62,7 @@ export function createEar({ api, settings, saveSettings, changed, tell, complain
     const meanwhile = isInstalled(tier) ? undefined : TIERS.find(isInstalled);
     saveSettings({ listenOn: 'local', ...(meanwhile && { listenTier: meanwhile }) });
     if (isInstalled(tier)) return tell('Слушает этот компьютер');
-    tell('Скачиваю модель — потом будет слушать этот компьютер');
+    tell(FETCHING);
     void download(tier);
   }
 
@@ -73,9 +75,9 @@ export function createEar({ api, settings, saveSettings, changed, tell, complain
     if (modelOf(tier)?.downloading) return void cancel(tier);
     if (isInstalled(tier)) {
       saveSettings({ listenTier: tier });
-      return tell('Слушает этот компьютер — «%1»', TIER_NAMES[tier]);
+      return tell('Слушает этот компьютер — «%1»', tier);
     }
-    tell('Скачиваю «%1» — %2 ГБ', TIER_NAMES[tier], gigabytes(tier));
+    tell(modelOf(tier)?.bytes ? 'Скачиваю «%1» — %2 ГБ' : FETCHING, tier);
     void download(tier);
   }
 

@@ -57,16 +57,15 @@ export const joinModels: Join<Given> = (u2: U2) => {
 
   const gigabytes = (tier: Tier) => {
     const bytes = ear.modelOf(tier)?.bytes;
-    return bytes ? inNumbers(lang(), bytes / 1e9, 1) : '';
+    return bytes ? inNumbers(lang(), Math.max(0.1, bytes / 1e9), 1) : '';
   };
   const ear = createEar({
     api,
     settings: account.settings,
     saveSettings: account.saveSettings,
     changed: () => emit('ear'),
-    tell: (phrase, ...values) => u2.toast(tr(phrase, ...values)),
+    tell: (phrase, tier) => u2.toast(tier ? tr(phrase, tr(TIER_NAMES[tier]), gigabytes(tier)) : tr(phrase)),
     complain: (phrase) => u2.toast(tr(phrase), null, 'err'),
-    gigabytes,
   });
   ask(() => api.localEarStatus()).then(ear.setStatus);
   api.onLocalEar(ear.setStatus);
