@@ -56,10 +56,10 @@ export function createStage(ports: StagePorts) {
   });
 
   /**
-   * A computer that can't keep up draws half as often, and evenly; it has the speech to see to as well. Behind another
+   * A computer that can't keep up draws less often, and evenly; it has the speech to see to as well. Behind another
    * program the voice is the pill's to show, and both are painted by one process.
    */
-  const liveRate = () => (ports.isLookedAt() ? (pace > SLOW_FRAME_MS ? 30 : 60) : 15);
+  const liveRate = () => (pace <= SLOW_FRAME_MS ? 60 : ports.isLookedAt() ? 30 : 15);
 
   function rate(): number {
     if (!ports.isShown()) return 0;
