@@ -18,6 +18,9 @@ declare module '../u2' {
 
 const SIDES: readonly Side[] = ['speak', 'write'];
 const FAVOURITES_SHOWN = 6;
+const TURN_MS = 480;
+const SLIDE_MS = 420;
+const SETTLES = 'cubic-bezier(0.2, 0.8, 0.25, 1)';
 
 const WORDS = {
   dict: {
@@ -50,6 +53,7 @@ export const joinLanguageSheet: Join<'langOrder' | 'openLangs'> = (u2: U2) => {
   let mode: Mode = 'dict';
   let active: Side = 'speak';
   const queries: Record<Side, string> = { speak: '', write: '' };
+  const calm = matchMedia('(prefers-reduced-motion: reduce)');
 
   const order = (side: Side) =>
     langOrder(side, { favoriteLanguages: [...favourites.codes()], langPairUses: account.settings().langPairUses });
@@ -94,9 +98,25 @@ export const joinLanguageSheet: Join<'langOrder' | 'openLangs'> = (u2: U2) => {
     if (mode === 'calls') saveCall({ [side]: code });
     else u2.pickDim(side === 'speak' ? 'speak' : 'lang', code);
     sheet.redraw();
+    slideIn([side]);
   }
 
-  function swap() {
+  /** The new language is seen to arrive. */
+  function slideIn(sides = SIDES) {
+    if (calm.matches) return;
+    for (const side of sides) {
+      for (const line of sheet.element.querySelectorAll(`[data-side=${side}] .planet > :not(.cap)`)) {
+        const from = { opacity: 0, transform: 'translateX(-16px)' };
+        line.animate([from, { opacity: 1, transform: 'none' }], { duration: SLIDE_MS, easing: SETTLES });
+      }
+    }
+  }
+
+  function swap({ currentTarget }: Event) {
+    const turn = { transform: ['none', 'rotate(180deg)'] };
+    if (currentTarget instanceof Element && !calm.matches) {
+      currentTarget.animate(turn, { duration: TURN_MS, easing: SETTLES });
+    }
     const [spoken, written] = [codeOf('speak'), codeOf('write')];
     if (spoken === 'auto' || written === '')
       return u2.toast(tr('Чтобы поменять местами, выберите оба языка'), null, 'err');
@@ -104,6 +124,7 @@ export const joinLanguageSheet: Join<'langOrder' | 'openLangs'> = (u2: U2) => {
     else pairs.swapLanguages();
     sheet.redraw();
     showChosen();
+    slideIn();
   }
 
   function rows(side: Side): LanguageRow[] {
