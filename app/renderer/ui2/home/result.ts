@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html';
 import type { ResultRecord } from '../../engine/home';
 import { reasonOf } from '../../kit/reason';
 import type { IconName } from '../core/icons';
+import type { LanguagePair } from '../core/languages';
 import type { U2 } from '../u2';
 import { deedsOf, secondsSaved } from './did';
 import { pairOf } from './last-item';
@@ -162,11 +163,11 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
     return u2.wait.ms() > 0 ? html`${ic('cloud', 'sm')}${fmtS(u2.wait.ms())} · ${tr('облако')}` : nothing;
   }
 
-  const didView = (shown: ResultRecord) => html`
+  const didView = (shown: ResultRecord, pair: LanguagePair) => html`
     <div class="did">
       <span class="cap">${tr('ЧТО СДЕЛАЛ MURVO')}</span>
       <span class="save"><b>≈ ${secondsSaved(shown.styled)} ${tr('с')}</b> ${tr('сэкономлено')}</span>
-      ${deedsOf(shown, u2.dimSet('lang')).map(
+      ${deedsOf({ ...shown, ...pair }, u2.dimSet('lang')).map(
         ({ icon, phrase, values }) => html`<span>${ic(icon, 'sm')}${tr(phrase, ...values)}</span>`,
       )}
     </div>`;
@@ -225,7 +226,8 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
 
   function view() {
     const shown = record();
-    const { from, to } = shown ? pairOf(shown) : { from: '', to: '' };
+    const pair = shown ? pairOf(shown) : { from: '', to: '' };
+    const { from, to } = pair;
     return html`
       <div class="res">
         <div class="rcard">
@@ -246,7 +248,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
                 : nothing
             }
           </div>
-          ${shown ? didView(shown) : nothing}
+          ${shown ? didView(shown, pair) : nothing}
           <p class="again"><span class="grow">${hint()}</span>${shown ? learnButton(shown) : nothing}</p>
           <div class="cells">${CELLS.map(cell)}</div>
           ${bar()}
