@@ -56,11 +56,9 @@ function createParts(select: HTMLSelectElement) {
     'aria-autocomplete': 'list',
     'aria-expanded': 'true',
     'aria-controls': listId,
-    'data-t-placeholder': 'searchPlaceholder',
   });
   const list = make('div', 'msel-list', { role: 'listbox', id: listId, tabindex: '-1' });
 
-  filter.placeholder = murvoT(pageLanguage(), 'searchPlaceholder');
   panel.hidden = true;
   panel.append(filter, list);
   button.append(value, chevron());
@@ -110,6 +108,7 @@ function build(select: HTMLSelectElement): void {
     panel.hidden = false;
     show(true);
     filter.value = '';
+    filter.placeholder = murvoT(pageLanguage(), 'searchPlaceholder');
     filter.hidden = select.options.length <= SEARCH_THRESHOLD;
     positionPanel();
     options.render('');
