@@ -104,7 +104,7 @@ export const joinOnboarding: Join<'obGo'> = (u2) => {
     const step = flow.step();
     const isOpen = flow.isOpen();
     return html`
-      <footer class="ob-foot" ?hidden=${flow.at() === 0 || flow.at() === last}>
+      <footer class="ob-foot ${flow.at() === 0 || flow.at() === last ? 'is-away' : ''}">
         <button class="btn is-quiet is-lg" ?disabled=${isFirst()} @click=${back}>${ic('left')}${tr('Назад')}</button>
         ${step.skip && !isOpen ? html`<button class="link" @click=${flow.skip}>${tr(step.skip)}</button>` : nothing}
         <button class="btn is-lg ob-next ${isOpen && !step.hasMain?.() ? 'is-main' : ''}" ?disabled=${!isOpen} @click=${flow.next}>
