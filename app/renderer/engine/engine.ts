@@ -3,7 +3,7 @@ import type { MurvoBridge } from '../../shared/channels';
 import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
 import { ask } from '../kit/ask';
-import { murvoGuessUiLanguage } from '../kit/i18n';
+import { murvoGuessUiLanguage, murvoT } from '../kit/i18n';
 import { reasonOf } from '../kit/reason';
 import { createRecords } from '../records';
 import { createAccount } from './account';
@@ -89,6 +89,9 @@ export function createEngine(api: MurvoBridge, page: Document) {
       pinnedIds: account.pinnedIds,
       savePins: (ids) => void saveSettings({ pinnedHistoryIds: [...ids] }),
     },
+    email: () => account.state()?.email ?? '',
+    storage: localStorage,
+    findText: (key) => murvoT(language.uiLang(), key),
   });
   const home = createHome({
     ...shown,
@@ -114,6 +117,8 @@ export function createEngine(api: MurvoBridge, page: Document) {
   const pairs = createPairs({ choices, settings, saveSettings, uiLang: language.uiLang, langLabel: labels.langLabel });
   const pickers = createPickers({
     api,
+    people: records.people,
+    roles: records.roles,
     choices,
     settings,
     saveSettings,

@@ -4,10 +4,13 @@ import type { NamedChoice } from '../../shared/records';
 import type { PublicSettings } from '../../shared/settings';
 import { ask } from '../kit/ask';
 import { latest } from '../kit/latest';
+import type { People, Roles } from '../records/directory';
 import type { ChoiceRow, Choices } from './choices';
 
 export interface PickersPorts {
-  api: Pick<MurvoBridge, 'getRoles' | 'getPersonas' | 'getModels' | 'setModel'>;
+  api: Pick<MurvoBridge, 'getModels' | 'setModel'>;
+  people: Pick<People, 'load' | 'onAnswer'>;
+  roles: Pick<Roles, 'load' | 'onAnswer'>;
   choices: Pick<Choices, 'value' | 'rows' | 'fill' | 'isProvisional' | 'onPick'>;
   settings(): Readonly<Partial<PublicSettings>>;
   saveSettings(changed: Partial<PublicSettings>): void;
@@ -28,19 +31,18 @@ const MODEL_FALLBACK: readonly NamedChoice[] = [
   { id: 'kimi', name: 'Kimi', note: 'strong' },
 ];
 
-const list = (given: unknown): NamedChoice[] => (Array.isArray(given) ? given : []);
 const named = (prefix: string, items: readonly NamedChoice[]): ChoiceRow[] =>
   items.map(({ id, name, title }) => ({ value: prefix + id, label: name || title || id }));
 
-const roleRows = (roles: unknown): ChoiceRow[] => [{ value: '', label: '' }, ...named('', list(roles))];
+const roleRows = (roles: readonly NamedChoice[]): ChoiceRow[] => [{ value: '', label: '' }, ...named('', roles)];
 /** The person's own people come before the stock audiences. */
-const audienceRows = (people: unknown): ChoiceRow[] => [
-  ...named('persona:', list(people)),
+const audienceRows = (people: readonly NamedChoice[]): ChoiceRow[] => [
+  ...named('persona:', people),
   ...AUDIENCES.map((value) => ({ value, label: '' })),
 ];
 
 /** Fills the choices that the account has of its own: roles, people and the models that write. */
-export function createPickers({ api, choices, settings, saveSettings, complain }: PickersPorts) {
+export function createPickers({ api, people, roles, choices, settings, saveSettings, complain }: PickersPorts) {
   let pickersLoaded = false;
   let pickersLoading: Promise<void> | null = null;
   /** Raised when the account is left: an answer from before belongs to somebody else. */
@@ -79,15 +81,10 @@ export function createPickers({ api, choices, settings, saveSettings, complain }
 
   async function loadPickersOnce(isCurrent: () => boolean): Promise<void> {
     pickersLoaded = true;
-    const roles = await ask(() => api.getRoles());
+    const [hasRoles] = await Promise.all([roles.load(), people.load()]);
     if (!isCurrent()) return;
     // An unreadable list is not an empty one: the saved role stays, and the next chance is taken to read again.
-    if (roles?.ok) fill('role', roleRows(roles.body.roles), '');
-    else pickersLoaded = false;
-
-    const people = await ask(() => api.getPersonas());
-    if (!isCurrent()) return;
-    if (people?.ok) fill('audience', audienceRows(people.body.personas ?? people.body.people), 'none');
+    if (!hasRoles) pickersLoaded = false;
     await loadModels(isCurrent);
   }
 
@@ -101,13 +98,16 @@ export function createPickers({ api, choices, settings, saveSettings, complain }
     return loading;
   }
 
-  /** A list was edited. A default that it no longer holds goes at once, so that nothing is sent with it. */
-  function edited(name: 'role' | 'audience', rows: readonly ChoiceRow[], otherwise: string) {
+  /** The service has told a list. A default that it no longer holds goes at once, so that nothing is sent with it. */
+  function follow(name: 'role' | 'audience', rows: readonly ChoiceRow[], otherwise: string) {
     const setting = name === 'role' ? 'defaultRole' : 'defaultAudience';
     const saved = settings()[setting];
     if (saved && !rows.some(({ value }) => value === saved)) saveSettings({ [setting]: otherwise });
     fill(name, rows, otherwise);
   }
+
+  people.onAnswer((all) => follow('audience', audienceRows(all), 'none'));
+  roles.onAnswer((all) => follow('role', roleRows(all), ''));
 
   // Shown at once; a refusal brings the model back that really writes.
   choices.onPick(async (name, id) => {
@@ -144,7 +144,5 @@ export function createPickers({ api, choices, settings, saveSettings, complain }
       pickersLoaded = false;
       return loadPickers();
     },
-    murvoPeopleChanged: (people: unknown) => edited('audience', audienceRows(people), 'none'),
-    murvoRolesChanged: (roles: unknown) => edited('role', roleRows(roles), ''),
   };
 }

@@ -1,23 +1,66 @@
 import type { MurvoBridge } from '../../shared/channels';
+import type { Person, Role } from '../../shared/words';
 import { createAsking } from './asking';
 import { createDictionary } from './dictionary';
+import { createDirectory, listIn, peopleIn, rolesIn } from './directory';
 import { createJournal, type JournalPorts } from './journal';
 import { createNotes } from './notes';
+import { createProfessions } from './professions';
+import { createProfile } from './profile';
+import type { FindText } from './trade-names';
+import { createWordPacks } from './word-pack';
+import { createWords, type WordsPorts } from './words';
 
 export interface RecordsPorts {
   api: MurvoBridge;
   pins: JournalPorts['pins'];
+  /** The signed-in account's address. */
+  email: WordsPorts['email'];
+  storage: WordsPorts['storage'];
+  /** An interface text by its key, or the key. */
+  findText: FindText;
 }
 
 export type Records = ReturnType<typeof createRecords>;
 
-/** What the account keeps: one store for each thing, whoever shows it. */
-export function createRecords({ api, pins }: RecordsPorts) {
+/**
+ * What the account keeps: one store for each thing, whoever shows it. A store reads, shows every change at once, takes a refused
+ * one back alone, drops answers that come late, keeps text that is not saved yet, and tells at `onChange` that there is something
+ * else to draw. A screen draws from the getters and words the answers: `ok` false with status 401 needs no word, the main process
+ * shows the sign-in.
+ */
+export function createRecords({ api, ...ports }: RecordsPorts) {
   const { ask, accountLeft } = createAsking();
+  const people = createDirectory<Person>({
+    name: 'people',
+    load: async () => listIn(await ask(() => api.getPersonas()), peopleIn),
+    create: async (name, note) => listIn(await ask(() => api.createPerson(name, note)), peopleIn),
+    update: async (id, name, note) => listIn(await ask(() => api.updatePerson(id, name, note)), peopleIn),
+    remove: async (id) => listIn(await ask(() => api.deletePerson(id)), peopleIn),
+  });
+  const roles = createDirectory<Role>({
+    name: 'roles',
+    load: async () => listIn(await ask(() => api.getRoles()), rolesIn),
+    create: async (name, note, preset) => listIn(await ask(() => api.createRole(name, note, preset)), rolesIn),
+    update: async (id, name, note) => listIn(await ask(() => api.updateRole(id, name, note)), rolesIn),
+    remove: async (id) => listIn(await ask(() => api.deleteRole(id)), rolesIn),
+  });
+  const dictionary = createDictionary({ api, ask });
+  const profile = createProfile({ api, ask });
+  const professions = createProfessions({ api, ask, findText: ports.findText });
+  const words = createWords({ dictionary, profile, people, roles, professions, ...ports });
+
   return {
+    /** What is still asked for in its name is dropped. */
     accountLeft,
-    dictionary: createDictionary(api),
-    journal: createJournal({ api, ask, pins }),
+    journal: createJournal({ api, ask, pins: ports.pins }),
     notes: createNotes({ api, ask }),
+    words,
+    dictionary,
+    profile,
+    professions,
+    wordPacks: createWordPacks({ api, ask }),
+    people,
+    roles,
   };
 }

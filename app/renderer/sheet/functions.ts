@@ -230,9 +230,9 @@ export function createFunctions({ engine, api, text, redraw, afterDrawing }: She
       engine.showNotice(text('newWord'));
       return field.put('');
     }
-    const { outcome, message } = await dictionary.addWord(word);
-    if (outcome === 'failed') engine.showNotice(reasonOf({ message }, text('wdDictAddFailed')), true);
-    else if (outcome === 'full') engine.showNotice(text('wdDictFull'), true);
+    const answer = await dictionary.addWord(word);
+    if (!answer.ok) engine.showNotice(reasonOf(answer, text('wdDictAddFailed')), true);
+    else if (answer.outcome === 'full') engine.showNotice(text('wdDictFull'), true);
     else if (field.value().trim() === word) field.put('');
   }
 

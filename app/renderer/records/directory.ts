@@ -1,0 +1,129 @@
+import type { Refusal } from '../../shared/channels/define';
+import type { NamedChoice } from '../../shared/records';
+import type { Person, Role } from '../../shared/words';
+import { type Answer, createWhole } from './whole';
+
+export interface DirectoryPorts<Item> {
+  name: string;
+  load(): Promise<Answer<readonly Item[]>>;
+  create(name: string, note: string, preset: string): Promise<Answer<readonly Item[]>>;
+  /** Never with a preset: a renamed role still belongs to its profession. */
+  update(id: string, name: string, note: string): Promise<Answer<readonly Item[]>>;
+  remove(id: string): Promise<Answer<readonly Item[]>>;
+}
+
+export type Directory<Item extends NamedChoice> = ReturnType<typeof createDirectory<Item>>;
+export type People = Directory<Person>;
+export type Roles = Directory<Role>;
+
+/** What is being written about somebody, new or known. */
+export interface Composed {
+  readonly id: string | null;
+  readonly name: string;
+  readonly note: string;
+}
+
+export type Saved<Item> = { ok: true; made?: Item } | (Refusal & { why?: 'unnamed' | 'full' });
+
+const newForm = (id: string | null = null, name = '', note = '') => ({ id, name, note, form: {} });
+
+/** The service answers a full list this way. */
+const isLimitError = ({ status, message }: Refusal) => status === 422 && (!message || /limit/i.test(message));
+
+const listOf = <Item>(value: unknown): readonly Item[] => (Array.isArray(value) ? value : []);
+
+/** Some answers name the people differently. */
+export const peopleIn = (body: { personas?: unknown; people?: unknown }) =>
+  listOf<Person>(body.personas ?? body.people);
+export const rolesIn = (body: { roles?: unknown }) => listOf<Role>(body.roles);
+
+export const listIn = <Body extends object, Item>(
+  answer: { ok: true; body: Body } | Refusal | null,
+  pick: (body: Body) => readonly Item[],
+): Answer<readonly Item[]> => {
+  if (answer?.ok) return { ok: true, value: pick(answer.body) };
+  return answer ?? { ok: false, status: 0 };
+};
+
+/**
+ * The people somebody writes to, or the roles they write in. One store for both, so the two can't drift apart.
+ *
+ * On arriving at a screen: `load()`. The form shows `composed()` and hands every key press to `compose`; `edit` puts an entry into
+ * it. `saveComposed` empties it only when nothing was typed since. A renamed or deleted entry shows at once; a new one comes
+ * with the service's answer, which names it.
+ */
+export function createDirectory<Item extends NamedChoice & { preset?: string }>(ports: DirectoryPorts<Item>) {
+  const list = createWhole<readonly Item[]>(ports.name, [], ports.load);
+  /** `form` tells whether the same form is still open after a wait. */
+  let composed = newForm();
+  const creating = new Map<string, Promise<Saved<Item>>>();
+  const edited = () => list.value().find(({ id }) => id === composed.id);
+
+  async function save(given: Composed, preset = ''): Promise<Saved<Item>> {
+    const [id, name, note] = [given.id, given.name.trim(), given.note.trim()];
+    if (!name) return { ok: false, status: 0, why: 'unnamed' };
+    const before = new Set(list.value().map((item) => item.id));
+    const answer = await list.change(
+      id === null
+        ? { send: () => ports.create(name, note, preset) }
+        : {
+            apply: (items) => items.map((item) => (item.id === id ? { ...item, name, note } : item)),
+            send: () => ports.update(id, name, note),
+          },
+    );
+    if (!answer.ok) return isLimitError(answer) ? { ...answer, why: 'full' } : answer;
+    // The answer does not say which one is new.
+    const made = answer.value.filter((item) => !before.has(item.id) && (item.preset ?? '') === preset).at(-1);
+    return made ? { ok: true, made } : { ok: true };
+  }
+
+  return {
+    items: list.value,
+    isKnown: list.isKnown,
+    isLoading: list.isLoading,
+    hasFailed: list.hasFailed,
+    onChange: list.onChange,
+    /** With each list of the service, before anybody draws: the choices for the next dictation follow from it. */
+    onAnswer: list.onAnswer,
+    kept: list.kept,
+    restore: list.restore,
+    load: list.load,
+
+    /** Its `id` is null for a new entry. One that has gone meanwhile leaves its text, as a new one. */
+    composed: (): Composed => (composed.id === null || edited() ? composed : { ...composed, id: null }),
+    compose(typed: Partial<Pick<Composed, 'name' | 'note'>>) {
+      composed = { ...composed, ...typed };
+    },
+    /** Null empties the form. */
+    edit(id: string | null) {
+      const item = list.value().find((other) => other.id === id);
+      composed = item ? newForm(item.id, item.name, item.note) : newForm();
+    },
+    async saveComposed(): Promise<Saved<Item>> {
+      const sent = composed;
+      const answer = await save(edited() ? sent : { ...sent, id: null });
+      if (!answer.ok || composed.form !== sent.form) return answer;
+      if (composed === sent) composed = newForm();
+      // What was typed since belongs to the same entry, also when that is only now there.
+      else if (answer.made) composed = { ...composed, id: answer.made.id };
+      return answer;
+    },
+
+    /** The first one that was made from the profession. */
+    ofTrade: (trade: string) => list.value().find(({ preset }) => preset === trade),
+    /** A second press while it is being made makes no second one. */
+    createFromTrade(trade: string, name: string): Promise<Saved<Item>> {
+      const made = creating.get(trade) ?? save({ id: null, name, note: '' }, trade);
+      creating.set(trade, made);
+      return made.finally(() => creating.delete(trade));
+    },
+
+    remove(id: string): Promise<Answer<readonly Item[]>> {
+      if (composed.id === id) composed = newForm();
+      return list.change({
+        apply: (items) => items.filter((item) => item.id !== id),
+        send: () => ports.remove(id),
+      });
+    },
+  };
+}

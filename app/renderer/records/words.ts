@@ -1,0 +1,90 @@
+import type { Person, Profession, Role } from '../../shared/words';
+import type { Dictionary } from './dictionary';
+import type { People, Roles } from './directory';
+import type { Professions } from './professions';
+import type { Profile } from './profile';
+
+export interface WordsPorts {
+  dictionary: Dictionary;
+  profile: Profile;
+  people: People;
+  roles: Roles;
+  professions: Professions;
+  /** Whose words they are. */
+  email(): string;
+  storage: Pick<Storage, 'getItem' | 'setItem'>;
+}
+
+export type Words = ReturnType<typeof createWords>;
+
+/** The words as the service had them last, for the next start. */
+interface Snapshot {
+  dict: readonly string[];
+  banned: readonly string[];
+  about: string;
+  people: readonly Person[];
+  roles: readonly Role[];
+  trades: readonly Profession[];
+}
+
+/**
+ * All five lists of words in one go. `loadWords()` on arriving at their screen, and once before: whatever an earlier run knew is
+ * there at once, and the service's answers replace it list by list.
+ */
+export function createWords({ dictionary, profile, people, roles, professions, ...ports }: WordsPorts) {
+  let loading: Promise<void> | null = null;
+
+  function fromSnapshot(key: string) {
+    let kept: Partial<Snapshot>;
+    try {
+      kept = JSON.parse(ports.storage.getItem(key) ?? '') ?? {};
+    } catch {
+      return;
+    }
+    dictionary.restore(kept.dict ?? []);
+    profile.restore({ about: kept.about ?? '', banned_words: [...(kept.banned ?? [])] });
+    people.restore(kept.people ?? []);
+    roles.restore(kept.roles ?? []);
+    if (kept.trades?.length) professions.restore([...kept.trades]);
+  }
+
+  function toSnapshot(key: string) {
+    if (!dictionary.isKnown() && !profile.isKnown()) return;
+    const { about, banned_words: banned } = profile.kept();
+    const snapshot: Snapshot = {
+      dict: dictionary.kept(),
+      banned,
+      about,
+      people: people.kept(),
+      roles: roles.kept(),
+      trades: professions.kept().options,
+    };
+    try {
+      ports.storage.setItem(key, JSON.stringify(snapshot));
+    } catch {
+      // No room: the next start begins empty.
+    }
+  }
+
+  async function load() {
+    // The answers belong to whoever is signed in now.
+    const key = `murvo.words.v1:${ports.email()}`;
+    fromSnapshot(key);
+    await Promise.all([
+      dictionary.loadDictionary(),
+      profile.loadProfile(),
+      people.load(),
+      roles.load(),
+      professions.loadProfessions(),
+    ]);
+    toSnapshot(key);
+    loading = null;
+  }
+
+  return {
+    loadWords(): Promise<void> {
+      loading ??= load();
+      return loading;
+    },
+  };
+}
