@@ -1,13 +1,13 @@
-import type { AccountInfo, StateSnapshot } from '../../shared/account';
+import type { StateSnapshot } from '../../shared/account';
 import type { PublicSettings } from '../../shared/settings';
 import { createAnnouncer } from '../kit/announcer';
 import { localDate } from '../kit/day';
 import { type Choices, followSettings } from './choices';
-import { isInsideApp, type Panel } from './panels';
+import { isInsideApp, isPanel, type Panel, type Panels } from './panels';
 
 export interface AccountPorts {
   choices: Pick<Choices, 'restore'>;
-  currentTab(): Panel;
+  panels: Pick<Panels, 'currentTab' | 'afterOutage'>;
   showPanel(panel: Panel): void;
   /** Writes a page-wide style value. */
   setStyle(name: string, value: string): void;
@@ -20,8 +20,12 @@ export type Account = ReturnType<typeof createAccount>;
 const RETRY_MS = 5000;
 
 /** The address to show. A silent account of this device has a made-up one. */
-export const accountMail = (account: AccountInfo | null | undefined) =>
-  (account && !account.anonymous && account.email) || '';
+export function accountMail(state: Pick<StateSnapshot, 'account' | 'email'> | null): string {
+  const account = state?.account;
+  // A start without the service knows only who had signed in.
+  if (!account) return state?.email ?? '';
+  return account.anonymous ? '' : (account.email ?? '');
+}
 
 /** The page's copy of the last state that the main process told, and the panel that follows from it. */
 export function createAccount(ports: AccountPorts) {
@@ -35,7 +39,9 @@ export function createAccount(ports: AccountPorts) {
     if (!next.settings.welcomed) return 'welcome';
     if (next.state === 'unreachable') return 'offline';
     if (next.state === 'auth') return 'auth';
-    return isInsideApp(ports.currentTab()) ? null : 'dictate';
+    const open = ports.panels.currentTab();
+    if (open === 'offline') return ports.panels.afterOutage();
+    return isInsideApp(open) ? null : 'dictate';
   }
 
   function pinnedIds(): readonly string[] {
@@ -69,6 +75,12 @@ export function createAccount(ports: AccountPorts) {
       ports.setStyle('--offline-sweep', `${next.retryInMs ?? RETRY_MS}ms`);
       const panel = route(next);
       if (panel) ports.showPanel(panel);
+    },
+
+    /** A section that was asked for outside the window. Whoever has to sign in first sees none. */
+    openTab(name: string) {
+      const stands = state && route(state);
+      if (isPanel(name) && stands !== 'welcome' && stands !== 'auth') ports.showPanel(name);
     },
 
     /** Holds here at once; the next state confirms it or brings the stored value back. */

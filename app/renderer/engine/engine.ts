@@ -77,7 +77,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
 
   const account = createAccount({
     choices,
-    currentTab: panels.currentTab,
+    panels,
     showPanel,
     setStyle: (name, value) => root.style.setProperty(name, value),
     saveSettings: (changed) => ask(() => api.saveSettings(changed)),
@@ -183,7 +183,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     });
     wireMainEvents({
       api,
-      page: { showPanel, applyState, showNotice },
+      page: { openTab: account.openTab, applyState, showNotice },
       recorder: recording.recorder,
       samples: recording.samples,
       activity,

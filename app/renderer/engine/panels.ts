@@ -31,6 +31,7 @@ export function createPanels(report: Report) {
   let panelCameFrom: Panel | null = null;
   const leaving: Step[] = [];
   const entering: Step[] = [];
+  const busy: { panel: Panel; isBusy(): boolean }[] = [];
   const changed = createAnnouncer<[panel: Panel]>('panel');
 
   function guarded(steps: readonly Step[], place: string, panel: Panel, other: Panel) {
@@ -52,11 +53,20 @@ export function createPanels(report: Report) {
     guarded(entering, 'enter', name, left);
   }
 
+  const cameFrom = (): Panel => (panelCameFrom && panelCameFrom !== currentTab ? panelCameFrom : 'dictate');
+
   return {
     currentTab: () => currentTab,
     showPanel,
     /** The panel to go back to: what was open before, else the dictation. */
-    cameFrom: (): Panel => (panelCameFrom && panelCameFrom !== currentTab ? panelCameFrom : 'dictate'),
+    cameFrom,
+    /** Whether somebody is in the middle of something on this panel: an outage that ends doesn't take them away then. */
+    busyWhile: (panel: Panel, isBusy: () => boolean) => void busy.push({ panel, isBusy }),
+    /** Where to go when the service is back. */
+    afterOutage(): Panel {
+      const before = cameFrom();
+      return busy.some(({ panel, isBusy }) => panel === before && isBusy()) ? before : 'dictate';
+    },
     /** Runs with the panel that is left and the one that comes. */
     whenLeaving: (step: Step) => void leaving.push(step),
     /** Runs with the panel that came and the one before. */

@@ -4,14 +4,13 @@ import type { TextKey } from '../../texts';
 import { reasonOf } from '../kit/reason';
 import type { Activity } from './activity';
 import type { Environment } from './environment';
-import { isPanel, type Panel } from './panels';
 import type { Recorder } from './recorder/recorder';
 import type { Samples } from './recorder/samples';
 
 export interface PushPorts {
   api: MurvoBridge;
   page: {
-    showPanel(name: Panel): void;
+    openTab(name: string): void;
     applyState(next: StateSnapshot): void;
     showNotice(text: string, isError?: boolean): void;
   };
@@ -43,9 +42,7 @@ export function wireMainEvents({ api, page, recorder, text, ...ports }: PushPort
     page.showNotice(text('recoveredDictation'));
     ports.restoreLastResult();
   });
-  api.onOpenTab((open) => {
-    if (open?.tab && isPanel(open.tab)) page.showPanel(open.tab);
-  });
+  api.onOpenTab((open) => page.openTab(open?.tab ?? ''));
   api.onEnvironment((report) => ports.environment.setEnvironment(report));
   api.onGrantStatus((grant) => ports.environment.setGrant(grant));
   api.onUpdateAvailable((update) => {

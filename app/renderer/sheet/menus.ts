@@ -40,9 +40,9 @@ export function createMenus({ engine, api, text, redraw }: Sheet, actions: MenuA
       @click=${() => set(open === menu ? null : menu)}>${content}</button>`;
 
   function accountView() {
-    const record = account.state()?.account;
-    const mail = accountMail(record);
-    const isGuest = record?.anonymous === true;
+    const state = account.state();
+    const mail = accountMail(state);
+    const isGuest = state?.account?.anonymous === true;
     if (!mail && !isGuest) return null;
     const chip = html`<span id="account-ava" class="ava">${mail.charAt(0) || '·'}</span><span id="account-mail">${mail || text('submitSignin')}</span>`;
     return html`

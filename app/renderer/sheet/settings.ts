@@ -67,7 +67,7 @@ export function createSettingsPanel(sheet: Sheet, favourites: ReturnType<typeof 
     const act = () => (isGuest ? engine.showPanel('auth') : ask(() => api.openAccount()));
     return html`
       <div class="row">
-        <span id="account-email" class="grow">${isGuest ? text('setGuest') : accountMail(state?.account) || '—'}</span>
+        <span id="account-email" class="grow">${isGuest ? text('setGuest') : accountMail(state) || '—'}</span>
         ${button('manage-billing', text(isGuest ? 'setSignIn' : 'accountSection'), act)}
       </div>`;
   }

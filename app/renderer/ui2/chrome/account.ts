@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html';
+import { accountMail } from '../../engine/account';
 import { ask } from '../../kit/ask';
 import type { Join } from '../u2';
 
@@ -31,10 +32,10 @@ export const joinAccount: Join<'acctInfo' | 'accountAct'> = (u2) => {
   let told = '';
 
   function acctInfo(): AccountSummary {
-    const account = engine.account.state()?.account;
-    const email = (!account?.anonymous && account?.email) || '';
+    const state = engine.account.state();
+    const email = accountMail(state);
     const [local = ''] = email.split('@');
-    const name = account?.name.trim() || local.charAt(0).toUpperCase() + local.slice(1) || tr('Гость');
+    const name = state?.account?.name.trim() || local.charAt(0).toUpperCase() + local.slice(1) || tr('Гость');
     return { name, email };
   }
   const initial = (name: string) => [...name][0] ?? '';

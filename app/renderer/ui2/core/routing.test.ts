@@ -80,6 +80,14 @@ it('says that the service is away for as long as it is, wherever the person goes
   expect(told.at(-1)).toEqual(['offline', false]);
 });
 
+it('leaves a screen alone that the engine comes back to after an outage', () => {
+  u2.show('notes');
+  u2.engine.showPanel('offline');
+  told = [];
+  u2.engine.showPanel('notes');
+  expect(told).toEqual([['offline', false]]);
+});
+
 it('follows the engine again after a switch that failed', () => {
   isBroken = true;
   expect(() => u2.show('stats')).toThrow('broken');

@@ -18,6 +18,7 @@ const SCREENS = {
 export type Screen = keyof typeof SCREENS;
 export const SCREEN_NAMES = Object.keys(SCREENS) as Screen[];
 export const entryOf = (screen: Screen): Screen => SCREENS[screen].entry;
+export const panelOf = (screen: Screen): Panel => SCREENS[screen].panel;
 
 const screenOf = (panel: Panel) => SCREEN_NAMES.find((name) => SCREENS[name].panel === panel);
 const isFirstLaunch = (panel: Panel) => panel === 'welcome' || panel === 'auth';
@@ -42,6 +43,7 @@ export const joinRouting: Join<'screen' | 'show' | 'isActive' | 'isOb' | 'announ
   let screen: Screen = 'home';
   let ownSwitch = false;
   let unreachable = false;
+  let mirrored: Panel | null = null;
 
   function setOwner(next: 'window' | 'firstLaunch') {
     if (next === owner) return;
@@ -52,7 +54,7 @@ export const joinRouting: Join<'screen' | 'show' | 'isActive' | 'isOb' | 'announ
 
   function openScreen(name: Screen) {
     screen = name;
-    const { panel } = SCREENS[name];
+    const panel = panelOf(name);
     if (engine.panels.currentTab() !== panel) {
       ownSwitch = true;
       try {
@@ -73,6 +75,8 @@ export const joinRouting: Join<'screen' | 'show' | 'isActive' | 'isOb' | 'announ
   }
 
   function mirror(panel: Panel) {
+    const before = mirrored;
+    mirrored = panel;
     if (isFirstLaunch(panel)) {
       setOwner('firstLaunch');
       emit('obPanel', panel as 'welcome' | 'auth');
@@ -82,6 +86,8 @@ export const joinRouting: Join<'screen' | 'show' | 'isActive' | 'isOb' | 'announ
     setOwner('window');
     const name = screenOf(panel);
     if (!name || ownSwitch) return;
+    // The service is back, and nothing changes for whoever was here all the time.
+    if (before === 'offline' && name === screen) return;
     screen = name;
     emit('screen', name);
   }

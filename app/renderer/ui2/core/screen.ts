@@ -1,6 +1,7 @@
 import { render } from 'lit-html';
+import { FIELDS } from '../../kit/fields';
 import type { U2 } from '../u2';
-import type { Screen } from './routing';
+import { panelOf, type Screen } from './routing';
 
 type End = () => unknown;
 
@@ -10,10 +11,15 @@ export interface ScreenParts {
   /** Each time the window turns to the screen, also when it was there. What it gives back ends with the visit. */
   enter?(): readonly End[] | undefined;
   leave?(): void;
+  /**
+   * Text that is not saved yet, a call that runs: when the service is back after an outage, the window stays here instead of
+   * going home. A field that has the focus is seen without this.
+   */
+  isBusy?(): boolean;
 }
 
 /** A screen of the signed-in window. It draws while it is on view, and again in a new language. */
-export function createScreen(u2: U2, name: Screen, { view, enter, leave }: ScreenParts) {
+export function createScreen(u2: U2, name: Screen, { view, enter, leave, isBusy }: ScreenParts) {
   let isShown = false;
   let isAsked = false;
   let ends: readonly End[] = [];
@@ -42,6 +48,8 @@ export function createScreen(u2: U2, name: Screen, { view, enter, leave }: Scree
     ends = enter?.() ?? [];
     draw();
   });
+  const isInField = () => u2.section(name).contains(document.activeElement?.closest(FIELDS) ?? null);
+  u2.engine.panels.busyWhile(panelOf(name), () => isInField() || isBusy?.() === true);
   u2.on('ob', (shown) => void (shown && away()));
   u2.on('lang', draw);
 

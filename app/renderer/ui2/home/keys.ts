@@ -1,4 +1,5 @@
 import { ask } from '../../kit/ask';
+import { FIELDS } from '../../kit/fields';
 import type { U2 } from '../u2';
 
 export interface KeysPorts {
@@ -7,7 +8,6 @@ export interface KeysPorts {
   stepStrip(by: 1 | -1): void;
 }
 
-const FIELDS = 'input, textarea, select, [contenteditable]:not([contenteditable=false])';
 const CONTROLS = 'button, a, summary, [role=button]';
 const MENU = '[role=menu]';
 const isIn = (target: EventTarget | null, selector: string) =>
