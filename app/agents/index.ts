@@ -1,4 +1,3 @@
-import type { Take } from '../dictation/take';
 import type { AgentCard, AgentReply, AgentsSnapshot } from '../shared/agents';
 import type { AddressedVerdict } from '../shared/dictation';
 
@@ -40,7 +39,7 @@ export interface Agents {
   agents(): AgentClient | null;
   agentDesk(): AgentDesk | null;
   /** Lets the agent's card take the pill over. */
-  settleForAgent(take: Take): void;
+  settleForAgent(take: { readonly endedAt: number }): void;
 }
 
 /** Every dictation is an ordinary one. */

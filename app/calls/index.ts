@@ -1,3 +1,4 @@
+import type { CallChanges } from '../core/settings';
 import { noTranslator } from '../models';
 import type { CallQA, CallRecord, CallRow, CallSummary, CallsStatus } from '../shared/calls';
 import type { PillCall, PillListItem } from '../shared/pill';
@@ -47,16 +48,6 @@ export interface CallSubtitles {
   callsLangLists(): { from: PillListItem[]; to: PillListItem[]; now: { from: string; to: string } };
   /** Stops listening, and tells the main window. */
   stop(): unknown;
-}
-
-/** What changed settings do to a running call. */
-export interface CallChanges {
-  duckChanged(): void;
-  replyLanguageChanged(): void;
-  cloudTurnedOn(): void;
-  /** They are not wanted any more. */
-  hideSubtitles(): void;
-  settingsChanged(): void;
 }
 
 /** The sound server and the call log must not be left as a call has them. */

@@ -1,12 +1,11 @@
 import { spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
-import type { ShellApp } from '../shell/contract';
 import { quietly } from './background';
 import type { Logger } from './logger';
 
 export interface HooksPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
-  app: Pick<ShellApp, 'onSlowCall'>;
+  app: { onSlowCall(listener: (call: { kind: string; operation: string; milliseconds: number }) => void): unknown };
   session: { token(): string | null };
   /** Loads the local recogniser when it is chosen and installed. */
   warmLocal(): unknown;

@@ -1,4 +1,3 @@
-import type { CallChanges } from '../calls';
 import { MURVO_UI_LANGUAGES } from '../shared/languages';
 import { type PublicSettings, publicSettings, type Settings, usableSettings } from '../shared/settings';
 import { mouseButtonFromAccel } from './constants';
@@ -6,6 +5,16 @@ import { reasonOf } from './errors';
 import type { Logger } from './logger';
 import { isRecord } from './records';
 import type { Store } from './store';
+
+/** What changed settings do to a running call. */
+export interface CallChanges {
+  duckChanged(): void;
+  replyLanguageChanged(): void;
+  cloudTurnedOn(): void;
+  /** They are not wanted any more. */
+  hideSubtitles(): void;
+  settingsChanged(): void;
+}
 
 /** What a changed setting sets going. All are called while the program runs, so each may be joined late. */
 export interface SettingsPorts {

@@ -1,5 +1,7 @@
+import type { ListenTake } from '../agents';
 import type { DictateParams } from '../service/dictation-form';
 import type { Settings } from '../shared/settings';
+import type { Take } from './take';
 
 /** How a recording is to be written, as far as the page or the disk say. The settings know the rest. */
 export interface Choices {
@@ -16,6 +18,18 @@ export interface Choices {
   voice: boolean;
   /** The agents know the request by it, also when it comes a second time. */
   clientTurnId?: string;
+}
+
+/** A recording on its way to the text. */
+export interface DictateOptions extends Choices {
+  take: Take;
+  /** Its copy on disk, when it comes from there. */
+  keptId?: string;
+  liveSerial?: unknown;
+  /** The agent that the recording is for. */
+  agentListen?: ListenTake | null;
+  /** What had the keyboard when it ended. */
+  madeIn?: Promise<string> | null;
 }
 
 const TEXTS = ['tone', 'audience', 'role', 'sourceLanguage', 'outputLanguage', 'clientTurnId'] as const;

@@ -12,7 +12,7 @@ import type { RequestHandlers } from '../shared/channels';
 import type { DictateReply, DictationResult } from '../shared/dictation';
 import type { Settings } from '../shared/settings';
 import type { AgentHandoff } from './agent-handoff';
-import { type Choices, paramsFor, readChoices } from './choices';
+import { type DictateOptions, paramsFor, readChoices } from './choices';
 import type { Kept } from './kept';
 import type { LiveTakes } from './live-takes';
 import type { LocalEar } from './local/ear';
@@ -21,17 +21,6 @@ import type { Recording } from './recording';
 import { OtherAccount, type SendRecording } from './request';
 import { causeOf, isConnectionFailure } from './retries';
 import type { Take } from './take';
-
-export interface DictateOptions extends Choices {
-  take: Take;
-  /** Its copy on disk, when it comes from there. */
-  keptId?: string;
-  liveSerial?: unknown;
-  /** The agent that the recording is for. */
-  agentListen?: ListenTake | null;
-  /** What had the keyboard when it ended. */
-  madeIn?: Promise<string> | null;
-}
 
 export interface DictatePorts {
   logger: Logger;

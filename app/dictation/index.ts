@@ -1,5 +1,6 @@
 import path from 'node:path';
 import type { AccountStateMachine } from '../account/account-state';
+import { ownerOf } from '../account/owner';
 import type { Agents } from '../agents';
 import type { Logger } from '../core/logger';
 import type { AutoPaste } from '../insertion/auto-paste';
@@ -14,7 +15,6 @@ import { createLiveTakes } from './live-takes';
 import type { LocalEar } from './local/ear';
 import { createLocalTakes } from './local/local-takes';
 import { createOutcome, type OutcomePorts } from './outcome';
-import { ownerOf } from './owner';
 import { PendingStore } from './pending';
 import { createRecording, type RecordingPorts } from './recording';
 import { createRecovered } from './recovered';

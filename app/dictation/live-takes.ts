@@ -1,8 +1,8 @@
+import { ownerOf } from '../account/owner';
 import type { Logger } from '../core/logger';
 import type { ApiRequest } from '../service/api-request';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import { LiveTake } from './live';
-import { ownerOf } from './owner';
 
 export interface LiveTakesPorts {
   logger: Pick<Logger, 'info'>;

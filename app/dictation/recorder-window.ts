@@ -1,12 +1,25 @@
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
-import type { MainWindow } from '../window/main-window';
+import type { MainPushes } from '../shared/channels';
+import type { ShellWindow } from '../shell/contract';
 
 const RECORDER_WINDOW_MS = 4000;
 
+/** The window whose page records. */
+export interface RecorderWindow {
+  /** Null before it is made and after its end. */
+  window(): ShellWindow | null;
+  rendererReady(): boolean;
+  /** Loads a page that has died again. */
+  revive(): void;
+  create(options: { hidden: boolean }): void;
+  show(): void;
+  send<Push extends keyof MainPushes>(push: Push, payload: MainPushes[Push]): void;
+}
+
 export interface RecorderWindowPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
-  mainWindow: Pick<MainWindow, 'window' | 'rendererReady' | 'revive' | 'create'>;
+  mainWindow: Pick<RecorderWindow, 'window' | 'rendererReady' | 'revive' | 'create'>;
 }
 
 /** Gives the page that records: true as soon as it is there, false when it does not come up. */

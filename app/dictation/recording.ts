@@ -6,9 +6,8 @@ import { isRecord } from '../core/records';
 import type { AccountState } from '../shared/account';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import type { GlobalShortcuts } from '../shell/contract';
-import type { MainWindow } from '../window/main-window';
 import type { Outcome, OutcomePorts } from './outcome';
-import { createRecorderWindow } from './recorder-window';
+import { createRecorderWindow, type RecorderWindow } from './recorder-window';
 import type { Take, Takes } from './take';
 
 export interface RecordingPorts {
@@ -16,7 +15,7 @@ export interface RecordingPorts {
   t(key: string): string;
   takes: Takes;
   outcome: Outcome;
-  mainWindow: Pick<MainWindow, 'window' | 'rendererReady' | 'revive' | 'create' | 'show' | 'send'>;
+  mainWindow: RecorderWindow;
   shortcuts: Pick<GlobalShortcuts, 'register' | 'unregister'>;
   pill: Pick<OutcomePorts['pill'], 'sendHud'> & { dictationMuted(): boolean; hudLevel(bars: number[]): void };
   accountState(): AccountState;

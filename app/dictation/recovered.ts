@@ -1,7 +1,7 @@
-import type { MainWindow } from '../window/main-window';
+import type { RecorderWindow } from './recorder-window';
 
 export interface RecoveredPorts {
-  mainWindow: Pick<MainWindow, 'window' | 'rendererReady' | 'send'>;
+  mainWindow: Pick<RecorderWindow, 'window' | 'rendererReady' | 'send'>;
 }
 
 /** Tells that older recordings got through. The window says so for seconds only: it has to be there, and in sight. */

@@ -1,4 +1,5 @@
 import type { AccountStateMachine } from '../account/account-state';
+import { ownerOf } from '../account/owner';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
 import { ApiError, NETWORK_ERROR } from '../service/answers';
@@ -9,7 +10,6 @@ import type { AddressedVerdict, DictationResult } from '../shared/dictation';
 import type { Kept } from './kept';
 import { LiveFallback, type LiveTake } from './live';
 import type { Outcome } from './outcome';
-import { ownerOf } from './owner';
 import { causeOf, withRetries } from './retries';
 import type { Take } from './take';
 

@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
+import { ownerOf } from '../account/owner';
 import { reasonOf } from '../core/errors';
 import { replaceFileSync } from '../core/files';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
 import type { Clip } from '../core/store';
-import { ownerOf } from '../dictation/owner';
 import type { ApiClient } from '../service/api-client';
 import type { Settings } from '../shared/settings';
 import { remoteEntries } from './clipsync';

@@ -1,9 +1,9 @@
 import path from 'node:path';
+import { ownerOf } from '../account/owner';
 import type { SessionKeeper } from '../account/session';
 import type { Background } from '../core/background';
 import type { Logger } from '../core/logger';
 import type { Store } from '../core/store';
-import { ownerOf } from '../dictation/owner';
 import { createAppIcons } from '../platform/app-icons';
 import type { PlatformAdapter } from '../platform/contract';
 import { commandApp, terminalApp } from '../platform/known-apps';

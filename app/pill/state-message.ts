@@ -6,7 +6,6 @@ import type { Settings } from '../shared/settings';
 import type { ColourScheme } from '../shell/contract';
 import type { PillAgents, PillDictation } from './neighbours';
 import { hudMacKeys, hudStrings } from './texts';
-import type { PillVisibility } from './visibility';
 import type { PillWindow } from './window';
 
 export interface PillStatePorts {
@@ -20,7 +19,8 @@ export interface PillStatePorts {
   agents: PillAgents;
   calls: Pick<CallSubtitles, 'callsOnScreen' | 'callsHudInfo'>;
   window: Pick<PillWindow, 'window' | 'push' | 'openFor' | 'revive' | 'followCursorDisplay' | 'cameToRest' | 'isFlat'>;
-  visibility(): Pick<PillVisibility, 'stateComes' | 'stateSent'>;
+  /** Shows and hides the window by its states: told before one is sent, and after. */
+  visibility(): { stateComes(state: PillState): void; stateSent(state: PillState): void };
 }
 
 export type PillStates = ReturnType<typeof createPillStates>;

@@ -1,5 +1,5 @@
 import type { DictateReply } from '../../shared/dictation';
-import type { DictateOptions } from '../dictate';
+import type { DictateOptions } from '../choices';
 import type { Recognize } from './local-take';
 
 /** What the page hands over when this computer is to hear a dictation. */
