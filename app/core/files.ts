@@ -1,5 +1,6 @@
-import { chmodSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { rename, rm, writeFile } from 'node:fs/promises';
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { open, rename, rm, writeFile } from 'node:fs/promises';
+import { quietly } from './background';
 
 let written = 0;
 
@@ -26,6 +27,58 @@ export async function replaceFile(file: string, data: string | Uint8Array, mode?
     await rm(beside, { force: true });
     throw failure;
   }
+}
+
+/** Has the disk take it: a power cut takes back what is only in memory. A busy disk needs seconds for that. */
+export async function syncFile(file: string): Promise<void> {
+  const opened = await open(file, 'r+');
+  try {
+    await opened.sync();
+  } finally {
+    await opened.close();
+  }
+}
+
+/** What waits for the disk before it takes its name, by that name. */
+const coming = new Map<string, string>();
+
+function arrive(file: string): void {
+  const beside = coming.get(file);
+  coming.delete(file);
+  if (beside) renameSync(beside, file);
+}
+
+/** For the end of the program, which finds the disk still busy. */
+export function finishLasting(): void {
+  for (const file of coming.keys()) quietly(() => arrive(file));
+}
+
+/**
+ * Past a power cut too the old content is there or the new, which takes the name once the disk has it. Nobody waits for
+ * that: who reads with `readLasting` has the new at once.
+ */
+export function replaceLasting(file: string, data: string): void {
+  const beside = besideOf(file);
+  writeFileSync(beside, data, { flag: 'wx' });
+  dropComing(file);
+  coming.set(file, beside);
+  quietly(async () => {
+    await syncFile(beside).catch(() => {});
+    if (coming.get(file) === beside) arrive(file);
+  });
+}
+
+export const readLasting = (file: string): string => readFileSync(coming.get(file) ?? file, 'utf8');
+
+export function removeLasting(file: string): void {
+  dropComing(file);
+  rmSync(file, { force: true });
+}
+
+function dropComing(file: string): void {
+  const beside = coming.get(file);
+  coming.delete(file);
+  if (beside) rmSync(beside, { force: true });
 }
 
 /** Its files hold what was said and copied: nobody else on this computer may read them. */

@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createDeviceIdentity } from './device-identity';
 import { makePrivateFolder } from './files';
 import { createStore } from './store';
@@ -98,13 +98,27 @@ describe('settings', () => {
 });
 
 describe('the session', () => {
-  it('comes back, and is never readable in a file', () => {
+  it('comes back, and is never readable in a file', async () => {
     const session = { token: 'token-1', email: null, service: 'http://service' };
     expect(storeWith().store.saveSessions([session])).toBe(true);
-    const stored = readFileSync(file('session.bin'), 'utf8');
+    const stored = await vi.waitFor(() => readFileSync(file('session.bin'), 'utf8'));
     expect(stored).toMatch(/^[A-Za-z0-9+/]+=*$/);
     expect(Buffer.from(stored, 'base64').toString('latin1')).not.toContain('token-1');
     expect(storeWith().store.loadSessions()).toEqual([session]);
+  });
+
+  it('is the newest, however long the disk takes, and stays away after a sign-out', async () => {
+    const session = (token: string) => ({ token, email: null, service: null });
+    const { store } = storeWith();
+    store.saveSessions([session('first')]);
+    store.saveSessions([session('second')]);
+    expect(store.loadSessions()).toEqual([session('second')]);
+    await vi.waitFor(() => expect(readdirSync(folder)).toEqual(['session.bin']));
+    expect(store.loadSessions()).toEqual([session('second')]);
+    store.saveSessions([session('third')]);
+    store.clearSessions();
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(readdirSync(folder)).toEqual([]);
   });
 
   it('stays in memory, and an old file untouched, without a keyring', () => {

@@ -1,9 +1,9 @@
-import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import path from 'node:path';
 import { DEFAULT_SETTINGS, type Settings, usableSettings } from '../shared/settings';
 import { DEFAULT_API_BASE_URL } from './constants';
 import { codeOf, reasonOf } from './errors';
-import { replaceFileSync } from './files';
+import { readLasting, removeLasting, replaceFileSync, replaceLasting } from './files';
 import type { Logger } from './logger';
 import { isRecord } from './records';
 
@@ -56,7 +56,7 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
 
   const remove = (file: string) => {
     try {
-      rmSync(file, { force: true });
+      removeLasting(file);
     } catch {
       // Nobody could do anything about it.
     }
@@ -105,7 +105,7 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
       }
       try {
         const sealed = keyring.encrypt(JSON.stringify(sessions));
-        replaceFileSync(sessionFile, Buffer.from(sealed).toString('base64'));
+        replaceLasting(sessionFile, Buffer.from(sealed).toString('base64'));
         return true;
       } catch (failure) {
         logger.error(`failed to persist session: ${reasonOf(failure)}`);
@@ -117,7 +117,7 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
       if (!encryptionAvailable()) return [];
       let sealed: string;
       try {
-        sealed = readFileSync(sessionFile, 'utf8');
+        sealed = readLasting(sessionFile);
       } catch {
         return [];
       }

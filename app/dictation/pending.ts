@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import { makePrivateFolder, replaceFileSync } from '../core/files';
+import { quietly } from '../core/background';
+import { makePrivateFolder, replaceFileSync, syncFile } from '../core/files';
 import { isRecord } from '../core/records';
 
 /** What is written beside a recording. Other fields are kept as they are. */
@@ -52,7 +53,7 @@ export class PendingStore {
     const id = `${this.clock()}-${Math.random().toString(36).slice(2, 8)}`;
     try {
       makePrivateFolder(this.folder);
-      replaceFileSync(this.file(id, 'webm'), recording, 0o600);
+      this.replace(this.file(id, 'webm'), recording);
       this.write(id, { ...meta, recordedAt: meta.recordedAt ?? this.clock(), attempts: 0 });
     } catch {
       this.forget(id);
@@ -76,7 +77,9 @@ export class PendingStore {
 
   read(id: string): Buffer | null {
     try {
-      return readFileSync(this.file(id, 'webm'));
+      const recording = readFileSync(this.file(id, 'webm'));
+      // A power cut right after it was written.
+      return recording.length > 0 ? recording : null;
     } catch {
       return null;
     }
@@ -145,7 +148,13 @@ export class PendingStore {
   }
 
   private write(id: string, stored: Record<string, unknown>): void {
-    replaceFileSync(this.file(id, 'json'), JSON.stringify(stored), 0o600);
+    this.replace(this.file(id, 'json'), JSON.stringify(stored));
+  }
+
+  /** In place at once, should the program die; and soon on the disk, should the power fail. */
+  private replace(file: string, data: string | Uint8Array): void {
+    replaceFileSync(file, data, 0o600);
+    quietly(() => syncFile(file));
   }
 
   private change(id: string, changed: (stored: Record<string, unknown>) => Record<string, unknown>): void {

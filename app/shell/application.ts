@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { makePrivateFolder } from '../core/files';
+import { finishLasting, makePrivateFolder } from '../core/files';
 import type { ShellApp, ShellFolders, ShellWindow, SlowCall } from './contract';
 import { createEmitter } from './events';
 import type { Host } from './host';
@@ -72,7 +72,10 @@ const LOOK_AGAIN_MS = 20;
  * The ordinary way out waits for what the threads of libraries are in: a keyring that asks for its password, a name
  * server that is silent. Nobody could start the program again until then.
  */
-const leave = (code: number) => systemCalls().exit(code);
+function leave(code: number): void {
+  finishLasting();
+  systemCalls().exit(code);
+}
 
 export interface AppPorts {
   host: Host;
