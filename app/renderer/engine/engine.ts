@@ -66,6 +66,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     account.applyState(next);
     pickers.follow(next.state === 'main');
     if (next.state === 'auth') records.accountLeft();
+    if (next.state === 'main') records.support.startSupportPolling();
     if (next.account && !home.lastResult()) home.restoreLastResult();
     stateApplied.tell();
   }
@@ -73,6 +74,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
   const text = language.text;
   const { showNotice, murvoConfirm } = notices;
   const complain = (key: TextKey) => showNotice(text(key), true);
+  const isInSight = () => activity.windowOnScreen() && !page.hidden;
   const shown = { api, text, showNotice, setHomeState, renderResult: resultDrawn.tell };
 
   const account = createAccount({
@@ -89,6 +91,8 @@ export function createEngine(api: MurvoBridge, page: Document) {
       pinnedIds: account.pinnedIds,
       savePins: (ids) => void saveSettings({ pinnedHistoryIds: [...ids] }),
     },
+    isChatOpen: () => panels.currentTab() === 'support',
+    isInSight,
     email: () => account.state()?.email ?? '',
     storage: localStorage,
     findText: (key) => murvoT(language.uiLang(), key),
@@ -98,7 +102,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     api: { history: records.journal.loadHistory },
     spokenLanguage: () => choices.value('source'),
     pairLabels: choices.pairLabels,
-    isInSight: () => activity.windowOnScreen() && !page.hidden,
+    isInSight,
   });
   const microphones = createMicrophoneList({ devices: navigator.mediaDevices, settings, saveSettings, text });
   const recording = createRecording({
@@ -178,8 +182,11 @@ export function createEngine(api: MurvoBridge, page: Document) {
       recording.microphone.dropStaleMic();
       microphones.refreshMicList();
     });
+    const cameOrWent = () => void (isInSight() && records.support.cameInSight());
+    page.addEventListener('visibilitychange', cameOrWent);
     activity.onScreenChange((onScreen) => {
       if (!onScreen) hotkey.disarm();
+      cameOrWent();
     });
     wireMainEvents({
       api,

@@ -7,6 +7,7 @@ import { createJournal, type JournalPorts } from './journal';
 import { createNotes } from './notes';
 import { createProfessions } from './professions';
 import { createProfile } from './profile';
+import { createSupport, type SupportPorts } from './support';
 import type { FindText } from './trade-names';
 import { createWordPacks } from './word-pack';
 import { createWords, type WordsPorts } from './words';
@@ -17,6 +18,8 @@ export interface RecordsPorts {
   /** The signed-in account's address. */
   email: WordsPorts['email'];
   storage: WordsPorts['storage'];
+  isChatOpen: SupportPorts['isChatOpen'];
+  isInSight: SupportPorts['isInSight'];
   /** An interface text by its key, or the key. */
   findText: FindText;
 }
@@ -62,5 +65,6 @@ export function createRecords({ api, ...ports }: RecordsPorts) {
     wordPacks: createWordPacks({ api, ask }),
     people,
     roles,
+    support: createSupport({ api, ask, ...ports }),
   };
 }

@@ -8,7 +8,9 @@ export function answeredLater<Reply>() {
     method,
     /** Resolves when whoever asked has heard it. */
     async answer(question: number, reply: Reply) {
-      answers[question]?.(reply);
+      const resolve = answers[question];
+      if (!resolve) throw new Error(`nobody has asked ${question + 1} times yet`);
+      resolve(reply);
       await settled();
     },
   };

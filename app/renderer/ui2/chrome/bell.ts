@@ -3,13 +3,6 @@ import type { IconName } from '../core/icons';
 import type { Screen } from '../core/routing';
 import type { Join } from '../u2';
 
-declare module '../u2' {
-  interface U2 {
-    /** How many answers of the support nobody has read. */
-    setSupportUnread(count: number): void;
-  }
-}
-
 interface Item {
   /** Holds what it tells of, so that news of the same kind is unread again. */
   id: string;
@@ -22,7 +15,7 @@ interface Item {
 }
 
 /** What waits for the person: a new version, today's questions, an answer of the support. */
-export const joinBell: Join<'setSupportUnread'> = (u2) => {
+export const joinBell: Join = (u2) => {
   const { tr, ic } = u2;
   const place = u2.barPlace('bell');
   const read = new Set<string>();
@@ -59,12 +52,12 @@ export const joinBell: Join<'setSupportUnread'> = (u2) => {
     return all.filter((item): item is Item => item !== false);
   }
 
-  function setSupportUnread(count: number) {
-    answers = Number(count) || 0;
+  u2.engine.records.support.onUnread((count) => {
+    answers = count;
     // Nearly every answer comes alone: the next one has to be news too.
     if (answers === 0) for (const id of read) if (id.startsWith('support-')) read.delete(id);
     draw();
-  }
+  });
 
   function follow(item: Item) {
     read.add(item.id);
@@ -115,5 +108,5 @@ export const joinBell: Join<'setSupportUnread'> = (u2) => {
   }
 
   for (const event of ['active', 'daily', 'lang', 'update'] as const) u2.on(event, draw);
-  return { setSupportUnread };
+  return {};
 };

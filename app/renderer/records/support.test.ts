@@ -1,0 +1,95 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { ask } from '../kit/ask';
+import { createSupport, type SupportPorts } from './support';
+import { answeredLater, bridge, REFUSED } from './testing';
+
+let isChatOpen: boolean;
+let isInSight: boolean;
+
+function newSupport(api: object) {
+  const asked = { thread: 0, unread: 0 };
+  const support = createSupport({
+    api: bridge<SupportPorts['api']>({
+      async supportThread() {
+        asked.thread++;
+        return { ok: true, body: { messages: [{ id: String(asked.thread) }] } };
+      },
+      async supportUnread() {
+        asked.unread++;
+        return { ok: true, body: { unread: 3 } };
+      },
+      ...api,
+    }),
+    ask,
+    isChatOpen: () => isChatOpen,
+    isInSight: () => isInSight,
+  });
+  return { support, asked };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  isChatOpen = false;
+  isInSight = true;
+});
+afterEach(() => void vi.useRealTimers());
+const later = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+
+it('asks in one rhythm, however often the window comes and goes, and reads nothing that nobody sees', async () => {
+  const { support, asked } = newSupport({});
+  support.startSupportPolling();
+  support.startSupportPolling();
+  for (let time = 0; time < 20; time++) support.cameInSight();
+  await later(60_000);
+  expect([asked, support.unread()]).toEqual([{ thread: 0, unread: 3 }, 3]);
+
+  isChatOpen = true;
+  await support.openSupport();
+  await later(8000);
+  expect([asked.thread, support.unread()]).toEqual([3, 0]);
+
+  isInSight = false;
+  await later(3_600_000);
+  expect(asked).toEqual({ thread: 3, unread: 3 });
+  isInSight = true;
+  support.cameInSight();
+  await later();
+  expect(asked.thread).toBe(4);
+});
+
+it('reads four more times after a message, while the chat is in sight', async () => {
+  const { support, asked } = newSupport({ supportSend: async () => ({ ok: true, body: {} }) });
+  isChatOpen = true;
+  support.editDraft(' hello ');
+  await support.sendSupport();
+  expect([asked.thread, support.draft()]).toEqual([1, '']);
+  await later(5000);
+  isInSight = false;
+  await later(5000);
+  expect(asked.thread).toBe(4);
+});
+
+it('leaves in the field what could not be sent, and what was typed meanwhile', async () => {
+  const sending = answeredLater<object>();
+  const uploading = answeredLater<object>();
+  const { support } = newSupport({
+    supportSend: sending.method,
+    supportPick: async () => ({ ok: true }),
+    supportUpload: uploading.method,
+  });
+  support.editDraft('first');
+  support.sendSupport();
+  support.editDraft('second');
+  sending.answer(0, REFUSED);
+  await later();
+  expect(support.draft()).toBe('first\nsecond');
+
+  support.editDraft('caption');
+  const attaching = support.attachSupport(() => {});
+  expect(await support.attachSupport(() => {})).toBeNull();
+  await later();
+  support.editDraft('caption and more');
+  uploading.answer(0, { ok: true, body: {} });
+  expect(await attaching).toEqual({ ok: true });
+  expect(support.draft()).toBe('and more');
+});

@@ -1,0 +1,182 @@
+import type { MurvoBridge } from '../../shared/channels';
+import type { Refusal } from '../../shared/channels/define';
+import type { SupportMessage } from '../../shared/notes';
+import { createAnnouncer } from '../kit/announcer';
+import { type Ask, NO_ANSWER } from './asking';
+
+export interface SupportPorts {
+  api: Pick<MurvoBridge, 'supportThread' | 'supportSend' | 'supportUnread' | 'supportPick' | 'supportUpload'>;
+  ask: Ask;
+  /** The conversation is what the window shows. */
+  isChatOpen(): boolean;
+  /** Somebody can see the window. */
+  isInSight(): boolean;
+}
+
+export type Support = ReturnType<typeof createSupport>;
+
+type Ended = { ok: true } | Refusal;
+
+const SUPPORT_POLL_OPEN = 4000;
+const SUPPORT_POLL_IDLE = 30_000;
+const SUPPORT_POLL_HIDDEN = 300_000;
+/** After the person has written; the bot usually answers within seconds. */
+const CATCH_UP_MS = [1200, 2600, 5000, 9000];
+
+/** The page shows pictures without a token of its own: the main process fetches them. */
+export const attachmentSrc = (message: SupportMessage) => `murvo-att://m/${encodeURIComponent(message.id)}`;
+
+/** `text` without the words that went out with a file, when they still stand there. */
+function withoutSent(text: string, sent: string): string {
+  const at = text.indexOf(sent);
+  return sent && at >= 0 ? (text.slice(0, at) + text.slice(at + sent.length)).trim() : text;
+}
+
+/**
+ * The conversation with the support, and how many of its answers nobody has read.
+ *
+ * On arriving at the chat: `openSupport()`. From then on the store reads by itself, for as long as somebody can see the chat:
+ * reading marks answers as seen. `onThread` says whether the reader's place is to be kept, or the end shown. The field holds
+ * `draft()` and hands every key press to `editDraft`; a message that could not be sent stands in front of what was typed since.
+ */
+export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts) {
+  const threadChanged = createAnnouncer<[keepPosition: boolean]>('support thread');
+  const unreadChanged = createAnnouncer<[count: number]>('unread answers of the support');
+  const changed = createAnnouncer('support');
+  let messages: readonly SupportMessage[] = [];
+  let supportSeen = '';
+  let asked = 0;
+  let takenAt = 0;
+  let unread = 0;
+  let draft = '';
+  let isAttaching = false;
+
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  /** Only the newest chain goes on: an older one may still wait for its answer. */
+  let supportPollGeneration = 0;
+
+  function renderSupportBadge(count: unknown) {
+    const next = Math.max(0, Number(count) || 0);
+    if (next === unread) return;
+    unread = next;
+    unreadChanged.tell(unread);
+    changed.tell();
+  }
+
+  function setDraft(text: string) {
+    draft = text;
+    changed.tell();
+  }
+
+  async function loadSupport({ keepPosition = false } = {}): Promise<Ended> {
+    const mine = ++asked;
+    const answer = (await ask(() => api.supportThread())) ?? NO_ANSWER;
+    if (!answer.ok) return answer;
+    if (mine < takenAt) return { ok: true };
+    takenAt = mine;
+    const told = answer.body.messages ?? [];
+    const seen = `${told.length}:${told.at(-1)?.id ?? ''}`;
+    if (keepPosition && seen === supportSeen) return { ok: true };
+    messages = told;
+    supportSeen = seen;
+    threadChanged.tell(keepPosition);
+    changed.tell();
+    renderSupportBadge(0);
+    return { ok: true };
+  }
+
+  async function supportTick() {
+    if (isChatOpen()) return void (await loadSupport({ keepPosition: true }));
+    const answer = await ask(() => api.supportUnread());
+    if (answer?.ok) renderSupportBadge(answer.body.unread);
+  }
+
+  function supportInterval() {
+    if (!isInSight()) return SUPPORT_POLL_HIDDEN;
+    return isChatOpen() ? SUPPORT_POLL_OPEN : SUPPORT_POLL_IDLE;
+  }
+
+  function restartSupportPolling(firstAfterMs = 0) {
+    const mine = ++supportPollGeneration;
+    const arm = (ms: number) => {
+      clearTimeout(timer);
+      timer = setTimeout(beat, ms);
+    };
+    async function beat() {
+      if (isInSight()) await supportTick();
+      if (mine === supportPollGeneration) arm(supportInterval());
+    }
+    arm(firstAfterMs);
+  }
+
+  function chaseSupportReply() {
+    for (const ms of CATCH_UP_MS) {
+      setTimeout(() => {
+        if (isChatOpen() && isInSight()) loadSupport({ keepPosition: true });
+      }, ms);
+    }
+  }
+
+  return {
+    messages: () => messages,
+    unread: () => unread,
+    draft: () => draft,
+    /** A file is being picked or sent; one at a time. */
+    isAttaching: () => isAttaching,
+    onThread: threadChanged.hear,
+    onUnread: unreadChanged.hear,
+    onChange: changed.hear,
+
+    /** Once for each account that works; more calls change nothing. */
+    startSupportPolling() {
+      if (timer === undefined) restartSupportPolling();
+    },
+    /** The window can be seen again, and what it shows is old. */
+    cameInSight() {
+      if (timer !== undefined) restartSupportPolling();
+    },
+    openSupport(): Promise<Ended> {
+      restartSupportPolling(SUPPORT_POLL_OPEN);
+      return loadSupport();
+    },
+
+    editDraft(text: string) {
+      draft = text;
+    },
+    /** The field is empty at once. */
+    async sendSupport(): Promise<Ended> {
+      const text = draft.trim();
+      if (!text) return { ok: true };
+      setDraft('');
+      const answer = (await ask(() => api.supportSend(text))) ?? NO_ANSWER;
+      if (!answer.ok) {
+        setDraft(draft ? `${text}\n${draft}` : text);
+        return answer;
+      }
+      await loadSupport();
+      chaseSupportReply();
+      return { ok: true };
+    },
+
+    /** The typed text goes along as the caption. `uploading` runs when a file was chosen; null: none was. */
+    async attachSupport(uploading: () => void): Promise<Ended | null> {
+      if (isAttaching) return null;
+      isAttaching = true;
+      changed.tell();
+      try {
+        const picked = await ask(() => api.supportPick());
+        if (!picked?.ok) return picked?.cancelled ? null : { ...NO_ANSWER, ...picked };
+        uploading();
+        const caption = draft.trim();
+        const sent = await ask(() => api.supportUpload(caption));
+        if (!sent?.ok) return { ...NO_ANSWER, ...sent };
+        setDraft(withoutSent(draft, caption));
+        await loadSupport();
+        return { ok: true };
+      } finally {
+        isAttaching = false;
+        changed.tell();
+      }
+    },
+  };
+}
