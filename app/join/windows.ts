@@ -39,7 +39,7 @@ export function joinWindows(made: Base & AccountParts & Features & DictationPart
       environment.forgetPushed();
       account.forgetPushed();
       environment.pushEnvironment();
-      updates.tellAgain();
+      updates.pageLoaded();
       background('the first check', account.checkAfterPageLoad);
     },
     pageLeft: triggers.endCapture,

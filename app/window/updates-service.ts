@@ -1,5 +1,15 @@
 import { createHash, createPublicKey, verify } from 'node:crypto';
-import { createWriteStream, existsSync, mkdirSync, readFileSync, realpathSync, renameSync, rmSync } from 'node:fs';
+import {
+  createWriteStream,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { Readable } from 'node:stream';
@@ -65,32 +75,23 @@ const versionIn = (folder: string): string | null => {
 
 /**
  * Keeps the program up to date without the system's administrator: a newer version is unpacked into the person's own
- * folder, and the package's launcher starts the newest one that it finds.
+ * folder, and the package's launcher starts the newest one that it finds. One that fails at its first start is left
+ * alone from then on, and the version before it comes back.
  */
 export function createUpdateService(options: UpdateServiceOptions) {
   const { feed, publicKey, version, userData, runsFrom, run } = options;
   if (!publicKey) throw new Error('this build knows no key to check a new version with');
   if (process.platform !== 'linux') throw new Error('there are no packages for this system');
-  const program = path.join(userData, 'program');
+  const versions = path.join(userData, 'versions');
   const folder = path.join(userData, 'update');
   const archive = path.join(folder, 'package.deb');
   const unpacked = path.join(folder, 'unpacked');
   const next = path.join(folder, 'next');
-  const replaced = path.join(folder, 'replaced');
   const remove = (...trees: string[]) =>
     Promise.all(trees.map((tree) => rm(tree, { recursive: true, force: true }))).then(() => {});
 
-  /** Nothing but renaming: it is done at once, or not at all. */
-  function putInPlace(tree: string, place: string): void {
-    rmSync(replaced, { recursive: true, force: true });
-    if (existsSync(place)) renameSync(place, replaced);
-    try {
-      renameSync(tree, place);
-    } catch (failure) {
-      if (existsSync(replaced)) renameSync(replaced, place);
-      throw failure;
-    }
-  }
+  /** The launcher has started it, and it did not come up. */
+  const hasFailed = (place: string) => existsSync(path.join(place, 'tried')) && !existsSync(path.join(place, 'works'));
 
   async function fetchPackage({ file, size, sha256 }: Release): Promise<void> {
     const answer = await fetch(joinUrl(feed, `/${file}`));
@@ -123,8 +124,8 @@ export function createUpdateService(options: UpdateServiceOptions) {
       run(path.join(tree, file), parameters, { timeoutMs: START_WITHIN_MS });
     // Without its orders the window host ends at once, with this status. A missing library ends it earlier.
     const { error } = await start('dist/shell-host');
-    // Once in place it is what the launcher starts, and nothing would ever replace it.
-    return error?.endsWith('ended with status 2') === true && (await start('murvo', '--version')).ok;
+    const hostStarts = error?.endsWith('ended with status 2') === true;
+    return hostStarts && (await start('murvo', path.join(tree, 'dist/main.js'), '--load-only')).ok;
   }
 
   return {
@@ -138,6 +139,7 @@ export function createUpdateService(options: UpdateServiceOptions) {
 
     /** False: it can't run here, so a person has to install its package. */
     async download(release: Release): Promise<boolean> {
+      if (hasFailed(path.join(versions, release.version))) return false;
       if (versionIn(next) === release.version) return true;
       await remove(archive, unpacked);
       mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -147,17 +149,30 @@ export function createUpdateService(options: UpdateServiceOptions) {
         const tree = path.join(unpacked, PROGRAM_IN_PACKAGE);
         if (versionIn(tree) !== release.version) throw new Error('the package holds another version');
         if (!(await runsHere(tree))) return false;
-        putInPlace(tree, next);
+        await remove(next);
+        renameSync(tree, next);
         return true;
       } finally {
         await remove(archive, unpacked);
       }
     },
 
-    /** Quick enough for the end of a login session. */
-    install: () => putInPlace(next, program),
+    /** Nothing but renaming: it is done at once, or not at all. */
+    install(): void {
+      const place = path.join(versions, readFileSync(path.join(next, 'version'), 'utf8').trim());
+      mkdirSync(versions, { recursive: true, mode: 0o700 });
+      rmSync(place, { recursive: true, force: true });
+      renameSync(next, place);
+    },
 
-    /** What an earlier update has left, and a version that the installed package has caught up with. */
-    tidy: () => remove(replaced, ...(realPath(program) === realPath(runsFrom) ? [] : [program])),
+    /** This version works: it needs none of those before it any more. */
+    async cameUp(): Promise<void> {
+      const names = existsSync(versions) ? readdirSync(versions) : [];
+      const places = names.map((name) => path.join(versions, name));
+      const own = places.find((place) => realPath(place) === realPath(runsFrom));
+      // At once: a quit that follows must not make it a version that failed.
+      if (own) writeFileSync(path.join(own, 'works'), '');
+      await remove(...places.filter((place) => place !== own && !isNewer(path.basename(place), version)));
+    },
   };
 }

@@ -11,7 +11,7 @@ export interface UpdatesPorts {
   app: Pick<ShellApp, 'packaged' | 'relaunch' | 'quit'>;
   platform: Pick<PlatformAdapter, 'updateMode'>;
   /** Throws where a new version could not be checked. */
-  openService(): Pick<UpdateService, 'find' | 'download' | 'install' | 'tidy'>;
+  openService(): Pick<UpdateService, 'find' | 'download' | 'install' | 'cameUp'>;
   send(push: 'update-available', payload: MainPushes['update-available']): void;
 }
 
@@ -80,7 +80,6 @@ export function createUpdates({ logger, app, platform, openService, send }: Upda
         logger.warn(`the self-update service is unavailable: ${reasonOf(failure)}`);
         return;
       }
-      quietly(service.tidy);
       setTimeout(check, FIRST_CHECK_MS);
       setInterval(check, EVERY_MS);
       logger.info(`update checks on (${mode})`);
@@ -113,8 +112,9 @@ export function createUpdates({ logger, app, platform, openService, send }: Upda
       }
     },
 
-    /** A page that has loaded anew knows nothing of it. */
-    tellAgain(): void {
+    /** The window stands. A page that has loaded anew knows of no update. */
+    pageLoaded(): void {
+      if (service) quietly(service.cameUp);
       if (told) send('update-available', told);
     },
   };
