@@ -24,7 +24,13 @@ const DEPENDS = [
   'libx11-6',
   'libxtst6',
 ];
-const RECOMMENDS = ['gnome-keyring | libkf5wallet-bin | keepassxc', 'fonts-noto-color-emoji'];
+const RECOMMENDS = [
+  'gnome-keyring | libkf5wallet-bin | keepassxc',
+  // Without them the names of many languages are rows of boxes.
+  'fonts-noto-core',
+  'fonts-noto-cjk',
+  'fonts-noto-color-emoji',
+];
 
 const run = (cwd, program, ...parameters) =>
   execFileSync(program, parameters, { cwd, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'] });
