@@ -66,10 +66,12 @@ export function createMicrophoneStep(u2: U2, redraw: () => void): MicrophoneStep
   activity.onScreenChange((onScreen) => (onScreen ? ribbon.kick() : check.stop()));
 
   const select = () => obRoot.querySelector<HTMLSelectElement>('.miccard select');
-  microphones.onChange(() => {
+  function redrawList() {
     redraw();
     murvoRefreshSelect(select());
-  });
+  }
+  microphones.onChange(redrawList);
+  u2.on('lang', redrawList);
 
   function choose({ target }: Event) {
     check.startOver();
