@@ -28,8 +28,6 @@ import { createMicrophoneList } from './recorder/microphone-list';
 import { createReporter } from './report';
 import { createResult } from './result';
 import { createTheme } from './theme';
-import { createTraits } from './traits';
-import { createVoices } from './voices';
 
 export type Engine = ReturnType<typeof createEngine>;
 
@@ -95,6 +93,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     isInSight,
     email: () => account.state()?.email ?? '',
     storage: localStorage,
+    uiLang: language.uiLang,
     findText: (key) => murvoT(language.uiLang(), key),
   });
   const home = createHome({
@@ -136,8 +135,6 @@ export function createEngine(api: MurvoBridge, page: Document) {
     isDictating: recording.isDictating,
     reloadPickers: pickers.reloadPickers,
   });
-  const traits = createTraits(api, language.uiLang);
-  const voices = createVoices(text);
 
   const hotkey = createHotkey({
     api,
@@ -148,7 +145,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
   const accountData = createAccountData({
     ...shown,
     murvoConfirm,
-    imported: pickers.reloadPickers,
+    imported: records.imported,
   });
 
   choices.onPick((list, value) => {
@@ -251,7 +248,5 @@ export function createEngine(api: MurvoBridge, page: Document) {
     records,
     result,
     theme,
-    traits,
-    voices,
   };
 }

@@ -3,12 +3,17 @@ import type { Person, Role } from '../../shared/words';
 import { createAsking } from './asking';
 import { createDictionary } from './dictionary';
 import { createDirectory, listIn, peopleIn, rolesIn } from './directory';
+import { createInsights } from './insights';
 import { createJournal, type JournalPorts } from './journal';
 import { createNotes } from './notes';
+import { createPassport } from './passport';
+import { createPersona } from './persona';
 import { createProfessions } from './professions';
 import { createProfile } from './profile';
 import { createSupport, type SupportPorts } from './support';
 import type { FindText } from './trade-names';
+import { createTraits, type TraitsPorts } from './traits';
+import { createVoices } from './voices';
 import { createWordPacks } from './word-pack';
 import { createWords, type WordsPorts } from './words';
 
@@ -20,6 +25,7 @@ export interface RecordsPorts {
   storage: WordsPorts['storage'];
   isChatOpen: SupportPorts['isChatOpen'];
   isInSight: SupportPorts['isInSight'];
+  uiLang: TraitsPorts['uiLang'];
   /** An interface text by its key, or the key. */
   findText: FindText;
 }
@@ -52,12 +58,20 @@ export function createRecords({ api, ...ports }: RecordsPorts) {
   const profile = createProfile({ api, ask });
   const professions = createProfessions({ api, ask, findText: ports.findText });
   const words = createWords({ dictionary, profile, people, roles, professions, ...ports });
+  const journal = createJournal({ api, ask, pins: ports.pins });
+  const notes = createNotes({ api, ask });
+  const traits = createTraits({ api, ask, uiLang: ports.uiLang });
+  const persona = createPersona({ api, ask, uiLang: ports.uiLang });
+  const insights = createInsights({ api, ask });
+  const voices = createVoices({ api, ask, findText: ports.findText, wasCorrected: journal.wasCorrected });
+  const learned = () =>
+    Promise.all([insights.style.load(), persona.loadPersona(), traits.loadTraits(), words.loadWords()]);
 
   return {
     /** What is still asked for in its name is dropped. */
     accountLeft,
-    journal: createJournal({ api, ask, pins: ports.pins }),
-    notes: createNotes({ api, ask }),
+    journal,
+    notes,
     words,
     dictionary,
     profile,
@@ -66,5 +80,12 @@ export function createRecords({ api, ...ports }: RecordsPorts) {
     people,
     roles,
     support: createSupport({ api, ask, ...ports }),
+    voices,
+    persona,
+    traits,
+    insights,
+    passport: createPassport({ api, ask, changed: learned }),
+    /** Everything that was brought into the account from a file. */
+    imported: () => Promise.all([learned(), journal.loadHistory(), notes.loadNotes()]),
   };
 }

@@ -1,4 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { ask } from '../../kit/ask';
+import { createTraits, type TraitsPorts } from '../../records/traits';
 import { createBus } from '../events';
 import type { U2 } from '../u2';
 import { joinDaily } from './daily';
@@ -18,7 +20,9 @@ it('counts anew for whoever comes back to the window on another day', async () =
       look = listener;
     },
   };
-  const u2 = { ...bus, api: { traitsDaily: async () => counts.shift() }, engine: { activity } };
+  const api = { traitsDaily: async () => counts.shift() } as unknown as TraitsPorts['api'];
+  const traits = createTraits({ api, ask, uiLang: () => 'en' });
+  const u2 = { ...bus, engine: { activity, records: { traits } } };
   const { daily } = joinDaily(u2 as unknown as U2);
   const lookAgain = async () => {
     look(true);
@@ -27,9 +31,9 @@ it('counts anew for whoever comes back to the window on another day', async () =
   };
 
   bus.emit('active');
-  expect(await lookAgain()).toEqual({ goal: 5, today: 5 });
+  expect(await lookAgain()).toMatchObject({ goal: 5, today: 5 });
   vi.setSystemTime(new Date(2026, 2, 2, 8));
-  expect(await lookAgain()).toEqual({ goal: 5, today: 0 });
+  expect(await lookAgain()).toMatchObject({ goal: 5, today: 0 });
   // Once a day is enough.
-  expect(await lookAgain()).toEqual({ goal: 5, today: 0 });
+  expect(await lookAgain()).toMatchObject({ goal: 5, today: 0 });
 });

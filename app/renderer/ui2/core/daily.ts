@@ -1,13 +1,6 @@
-import { ask } from '../../kit/ask';
 import { localDate } from '../../kit/day';
-import { latest } from '../../kit/latest';
+import type { Daily } from '../../records/traits';
 import type { Join } from '../u2';
-
-export interface Daily {
-  goal: number;
-  /** Answered today, and never more than the goal. */
-  today: number;
-}
 
 declare module '../u2' {
   interface U2 {
@@ -23,26 +16,21 @@ declare module '../events' {
   }
 }
 
-export const joinDaily: Join<'daily' | 'refreshDaily'> = ({ api, engine, emit, on }) => {
-  const turn = latest();
-  let daily: Daily | null = null;
+export const joinDaily: Join<'daily' | 'refreshDaily'> = ({ engine, emit, on }) => {
+  const { traits } = engine.records;
   let askedOn = '';
 
-  async function refreshDaily() {
-    const isNewest = turn();
+  function refreshDaily() {
     askedOn = localDate();
-    const { goal, today } = (await ask(() => api.traitsDaily())) ?? {};
-    if (!isNewest()) return;
-    const isTold = Number.isFinite(goal) && Number.isFinite(today);
-    daily = isTold ? { goal: Number(goal), today: Math.min(Number(today), Number(goal)) } : null;
-    emit('daily');
+    return traits.refreshDaily();
   }
 
+  traits.onDaily(() => emit('daily'));
   on('active', refreshDaily);
   on('offline', (yes) => void (yes || refreshDaily()));
   // The window may stay open for weeks.
   engine.activity.onChange((isLookedAt) => {
     if (isLookedAt && askedOn && askedOn !== localDate()) refreshDaily();
   });
-  return { daily: () => daily, refreshDaily };
+  return { daily: traits.daily, refreshDaily };
 };

@@ -1,0 +1,155 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { ask } from '../kit/ask';
+import { createInsights, type InsightsPorts } from './insights';
+import { createPersona, type PersonaPorts } from './persona';
+import { answeredLater, bridge, REFUSED } from './testing';
+import { createTraits, type TraitsPorts } from './traits';
+import { createVoices, type VoicesPorts } from './voices';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+const later = () => vi.advanceTimersByTimeAsync(0);
+const uiLang = () => 'en';
+
+function newVoices(api: object, corrected: readonly string[] = []) {
+  return createVoices({
+    api: bridge<VoicesPorts['api']>(api),
+    ask,
+    findText: (key) => key,
+    wasCorrected: (id) => corrected.includes(id),
+  });
+}
+
+it('takes the clip that is kept only while it says what the text says', async () => {
+  const voiceSay = vi.fn(async () => ({ ok: true, file: 'new' }));
+  const { makeClip } = newVoices({ voiceAudio: async () => ({ ok: true, file: 'kept' }), voiceSay }, ['corrected']);
+  const files = [
+    makeClip({ text: 'Hi.', historyId: 'a-1', storedText: 'Hi.' }),
+    makeClip({ text: 'Hi.', historyId: 'corrected' }),
+    makeClip({ text: 'Hi.', historyId: 'a-1', force: true }),
+    makeClip({ text: 'Hallo.', historyId: 'a-1', storedText: 'Hi.', language: 'de' }),
+  ];
+  expect(await Promise.all(files)).toMatchObject(['kept', 'new', 'new', 'new'].map((file) => ({ file })));
+  // The service's own clip has other words from here on.
+  expect(await makeClip({ text: 'Hi.', historyId: 'a1', storedText: 'Hi.' })).toMatchObject({ file: 'new' });
+});
+
+it('sends no sample without consent, also when it was withdrawn during the recording', async () => {
+  const voiceEnroll = vi.fn(async () => ({ ok: true, status: { enrolled: true } }));
+  const voices = newVoices({ voiceEnroll, voiceCatalogue: async () => null });
+  const sample = (size: number) => voices.enrollVoice(new Uint8Array(size), 'en');
+  expect(await sample(24_000)).toEqual({ ok: false, why: 'no consent' });
+  voices.setConsent(true);
+  expect(await sample(23_999)).toEqual({ ok: false, why: 'too short' });
+  expect(voiceEnroll).not.toHaveBeenCalled();
+  expect([await sample(24_000), voices.hasOwnVoice()]).toEqual([{ ok: true }, true]);
+});
+
+it('keeps the card through reads that fail, and its unknown fields through changes', async () => {
+  let isDown = false;
+  const stored = { archetype: 'Clear', axes: { humor: 2 }, made_by: 'hand' };
+  const personaSave = vi.fn(async () => REFUSED);
+  const persona = createPersona({
+    api: bridge<PersonaPorts['api']>({
+      personaGet: async () =>
+        isDown ? { ok: true, persona: null, duel: null, soft: true } : { ok: true, persona: stored, duel: null },
+      personaSave,
+    }),
+    ask,
+    uiLang,
+  });
+  await persona.loadPersona();
+  isDown = true;
+  await persona.loadPersona();
+  isDown = false;
+  const saving = persona.savePersona((card) => ({ ...card, axes: { humor: 5 } }));
+  expect(persona.persona()).toEqual({ ...stored, axes: { humor: 5 } });
+  await saving;
+  expect(personaSave).toHaveBeenCalledWith({ ...stored, axes: { humor: 5 } });
+  expect(persona.persona()).toEqual(stored);
+});
+
+it('asks the last question again when the answers could not be saved, and sends them once', async () => {
+  const submitting = answeredLater<object>();
+  const option = { label: 'x', value: 1 };
+  const persona = createPersona({
+    api: bridge<PersonaPorts['api']>({
+      personaGet: async () => ({ ok: true, persona: null, duel: null }),
+      personaQuiz: async () => ({
+        ok: true,
+        cards: ['warmth', 'humor'].map((axis) => ({ axis, question: axis, a: option, b: option })),
+      }),
+      personaQuizSubmit: submitting.method,
+    }),
+    ask,
+    uiLang,
+  });
+  await persona.loadPersona();
+  await persona.offerQuiz();
+  expect(await persona.pickPersonaQuiz(1)).toBe('next');
+  const last = persona.pickPersonaQuiz(5);
+  expect([await persona.pickPersonaQuiz(4), persona.quizCard()?.axis]).toEqual(['ignored', 'humor']);
+  submitting.answer(0, REFUSED);
+  expect(await last).toBe('failed');
+  const again = persona.pickPersonaQuiz(3);
+  await later();
+  submitting.answer(1, { ok: true, persona: { archetype: 'Warm' } });
+  expect([await again, persona.quiz(), persona.persona()]).toEqual(['made', null, { archetype: 'Warm' }]);
+  expect(submitting.method.mock.calls[1]).toEqual([
+    [
+      { axis: 'warmth', value: 1 },
+      { axis: 'humor', value: 3 },
+    ],
+  ]);
+});
+
+it('postpones what was left open in a round, and keeps a round that could not be saved', async () => {
+  const next = ['a', 'b', 'c'].map((id) => ({ id, text: id }));
+  const traitsAnswers = vi.fn(async (): Promise<object> => REFUSED);
+  const traits = createTraits({
+    api: bridge<TraitsPorts['api']>({
+      traitsProfile: async () => ({ ok: true, body: { next } }),
+      traitsAnswers,
+      traitsDaily: async () => null,
+    }),
+    ask,
+    uiLang,
+  });
+  await traits.loadTraits();
+  traits.openQuiz();
+  traits.answerQuiz('a', 4);
+  traits.answerQuiz('b', 2);
+  traits.dismissQuestion('b');
+  await traits.saveQuizRound();
+  expect(traitsAnswers).toHaveBeenCalledWith(
+    expect.objectContaining({ answers: { a: 4 }, postponed: ['c'], dismissed: ['b'] }),
+  );
+  expect(traits.quiz()?.answers.get('a')).toBe(4);
+  traitsAnswers.mockResolvedValue({ ok: true, body: { next: [] } });
+  await traits.saveQuizRound();
+  expect(traits.quiz()).toMatchObject({ items: [], saved: true });
+});
+
+it('shows the figures of the period that was asked for last, and no other', async () => {
+  const reading = answeredLater<object>();
+  const insights = createInsights({ api: bridge<InsightsPorts['api']>({ insightsActivity: reading.method }), ask });
+  const week = (start: string, end: string) => ({
+    ok: true,
+    activity: { start, end, today: '2025-04-01', first_date: '2025-03-20' },
+  });
+  insights.loadActivity();
+  reading.answer(0, week('2025-03-31', '2025-04-06'));
+  await later();
+  expect([insights.canStep(-1), insights.canStep(1)]).toEqual([true, false]);
+  insights.stepPeriod(-1);
+  expect(insights.activity()).toBeNull();
+  insights.setUnit('month');
+  reading.answer(1, week('2025-03-24', '2025-03-30'));
+  await later();
+  expect(insights.activity()).toBeNull();
+  expect(reading.method.mock.calls).toEqual([
+    ['week', '', 1],
+    ['week', '2025-03-30', 1],
+    ['month', '', 1],
+  ]);
+});
