@@ -125,15 +125,24 @@ describe('sending keys', () => {
     expect(platform.environment({ globalKeysActive: false }).canPaste).toBe(result.ok);
   });
 
-  it('takes a failure of xdotool as final, and types a text that looks like an option', async () => {
-    tool('xdotool', '[ "$1" = type ] || exit 1');
+  it('takes a failure of xdotool as final, and lets nobody read a typed text off the list of processes', async () => {
+    tool('xdotool', `[ "$1" = type ] || exit 1; read -r text; printf 'typed %s\\n' "$text" >> ${folder}/calls`);
     tool('ydotool');
     const { platform, log } = adapter({ keys: broken });
     expect(await platform.sendChord('ctrl+v')).toMatchObject({ ok: false, method: 'xdotool' });
     expect(log).toEqual(['XTest injection failed: no']);
     calls();
     expect(await platform.typeText('--help "me"')).toMatchObject({ ok: true, method: 'xdotool-type' });
-    expect(calls().at(-1)).toBe('--help "me"');
+    expect(calls()).toEqual([
+      'xdotool',
+      'type',
+      '--clearmodifiers',
+      '--delay',
+      '3',
+      '--file',
+      '-',
+      'typed --help "me"',
+    ]);
   });
 });
 
