@@ -76,8 +76,6 @@ private:
                                           question["modifiers"].toInt())}};
         } else if (ask == "release") {
             shortcuts.release(question["shortcut"].toInt());
-        } else if (ask == "pressed") {
-            return {{"pressed", shortcuts.isPressed()}};
         } else if (ask == "pointer") {
             const auto root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
             xcb_query_pointer_reply_t *reply =

@@ -1,6 +1,6 @@
 #include "shortcuts_x11.h"
 
-#include <algorithm>
+#include <cctype>
 #include <cstring>
 
 static constexpr int MODIFIERS = XCB_MOD_MASK_SHIFT | XCB_MOD_MASK_CONTROL | XCB_MOD_MASK_1 | XCB_MOD_MASK_4;
@@ -39,13 +39,11 @@ void Shortcuts::readKeyboard() {
         free(reply);
     }
     numLock = 0;
-    switching.clear();
     if (auto *reply = xcb_get_modifier_mapping_reply(connection, roles, nullptr)) {
         const xcb_keycode_t *codes = xcb_get_modifier_mapping_keycodes(reply);
         for (int at = 0; at < 8 * reply->keycodes_per_modifier; at++) {
             if (!codes[at]) continue;
             const int modifier = 1 << (at / reply->keycodes_per_modifier);
-            if (modifier == XCB_MOD_MASK_1 || modifier == XCB_MOD_MASK_4) switching << codes[at];
             const int row = (codes[at] - firstKey) * columns;
             if (row >= 0 && row < symbols.size() && symbols[row] == NUM_LOCK) numLock = modifier;
         }
@@ -134,16 +132,7 @@ int Shortcuts::handle(const xcb_generic_event_t *event) {
     if (key->detail == lastKey && key->time == lastRelease) return 0;
     for (auto shortcut = held.cbegin(); shortcut != held.cend(); ++shortcut) {
         if (shortcut->key != key->detail || shortcut->modifiers != (key->state & MODIFIERS)) continue;
-        pressed = key->detail;
         return shortcut.key();
     }
     return 0;
-}
-
-bool Shortcuts::isPressed() const {
-    xcb_query_keymap_reply_t *reply = xcb_query_keymap_reply(connection, xcb_query_keymap(connection), nullptr);
-    const auto isDown = [reply](xcb_keycode_t key) { return (reply->keys[key / 8] >> (key % 8) & 1) != 0; };
-    const bool found = reply && (isDown(pressed) || std::any_of(switching.cbegin(), switching.cend(), isDown));
-    free(reply);
-    return found;
 }

@@ -15,9 +15,6 @@ public:
     void release(int shortcut);
     /// The shortcut that this event presses, or 0.
     int handle(const xcb_generic_event_t *event);
-    /// The key of the last shortcut is still down, or one that people switch between windows with. Until it is up the
-    /// display sends every key to the shortcut's holder, synthetic ones too.
-    bool isPressed() const;
 
 private:
     struct Held {
@@ -37,12 +34,9 @@ private:
     const xcb_window_t root;
     QHash<int, Held> held;
     QList<xcb_keysym_t> symbols;
-    /// Alt and Super.
-    QList<xcb_keycode_t> switching;
     int columns = 0;
     int firstKey = 0;
     int numLock = 0;
-    xcb_keycode_t pressed = 0;
     xcb_keycode_t lastKey = 0;
     xcb_timestamp_t lastRelease = 0;
 };

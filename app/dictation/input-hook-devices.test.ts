@@ -32,6 +32,9 @@ it.runIf(process.platform === 'linux')('hears the Control keys and side buttons 
   const heard: object[] = [];
   expect(() => listenToDevices(() => {}, folders)).toThrow('group "input"');
 
+  const sender = plug('event7');
+  mkdirSync(path.join(folders.classes, 'event7/device'), { recursive: true });
+  writeFileSync(path.join(folders.classes, 'event7/device/name'), 'ydotoold virtual device\n');
   const keyboard = plug('event3', '402000000 3803078f800d001 feffffdfffefffff fffffffffffffffe\n');
   const mouse = plug('event10', '1f0000 0 0 0 0\n');
   plug('event4', '0\n');
@@ -45,13 +48,18 @@ it.runIf(process.platform === 'linux')('hears the Control keys and side buttons 
   const buttons = openSync(mouse, 'w');
   writeSync(buttons, Buffer.concat([event(MOVEMENT, 0, 5), event(KEY, 0x110, 1), event(KEY, 0x113, 1)]));
   await vi.waitFor(() => expect(heard).toHaveLength(4));
+  const sent = openSync(sender, 'w');
+  writeSync(sent, event(KEY, 29, 0));
+  await vi.waitFor(() => expect(heard).toHaveLength(5));
   expect(heard).toEqual([
-    { input: 'keydown', key: 'left' },
-    { input: 'keydown', key: 'right' },
-    { input: 'keyup', key: 'right' },
-    { input: 'mousedown', button: 4 },
+    { input: 'keydown', key: 'left', madeUp: false },
+    { input: 'keydown', key: 'right', madeUp: false },
+    { input: 'keyup', key: 'right', madeUp: false },
+    { input: 'mousedown', button: 4, madeUp: false },
+    { input: 'keyup', key: 'left', madeUp: true },
   ]);
   stop();
+  closeSync(sent);
   closeSync(keys);
   closeSync(buttons);
   rmSync(folder, { recursive: true });

@@ -31,6 +31,15 @@ function hasTriggers(capabilities: string): boolean {
   return [...CONTROL_KEYS.keys(), ...SIDE_BUTTONS.keys()].some(has);
 }
 
+/** The one through which this program, too, sends its keys. */
+function isMadeUp(name: string): boolean {
+  try {
+    return readFileSync(name, 'utf8').startsWith('ydotool');
+  } catch {
+    return false;
+  }
+}
+
 function inputFrom(event: Buffer): HookInput | null {
   const [type, code, value] = [event.readUInt16LE(16), event.readUInt16LE(18), event.readInt32LE(20)];
   // 2 repeats a key that is held.
@@ -59,6 +68,7 @@ export function listenToDevices(
   const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi');
   const poll = koffi.load('libc.so.6').func('int poll(void *, ulong, int)');
   const open = new Map<string, number>();
+  const madeUp = new Set<string>();
   const events = Buffer.alloc(EVENT_BYTES * 64);
   let ended = false;
 
@@ -68,6 +78,8 @@ export function listenToDevices(
       if (!hasTriggers(path.join(classes, name, 'device/capabilities/key'))) continue;
       try {
         open.set(name, openSync(path.join(devices, name), constants.O_RDONLY | constants.O_NONBLOCK));
+        if (isMadeUp(path.join(classes, name, 'device/name'))) madeUp.add(name);
+        else madeUp.delete(name);
       } catch {
         // Not for us.
       }
@@ -79,7 +91,7 @@ export function listenToDevices(
       const length = readSync(device, events);
       for (let at = 0; at + EVENT_BYTES <= length; at += EVENT_BYTES) {
         const input = inputFrom(events.subarray(at, at + EVENT_BYTES));
-        if (input) heard(input);
+        if (input) heard({ ...input, madeUp: madeUp.has(name) });
       }
     } catch {
       close(name, device);

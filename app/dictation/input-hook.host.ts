@@ -4,10 +4,12 @@ import { debugKeys, triggerKeys } from '../core/trigger-keys';
 import { loadX11 } from '../platform/x11-library';
 import type { HookMessage } from './input-hook';
 import { listenToDevices } from './input-hook-devices';
+import { listenToDisplay } from './input-hook-x11';
 
 /**
  * Sees every key of the session, in a process of its own: the native hook ends whatever process it runs in when the
- * display goes away. Only the Control keys and the mouse's side buttons ever leave it.
+ * display goes away. Only the Control keys and the mouse's side buttons ever leave it; of the others, that something was
+ * pressed.
  */
 
 const MAIN_BUTTONS = 3;
@@ -36,16 +38,20 @@ function listenToDesktop(): void {
     [keys.PTT_RIGHT_KEYCODE, 'right'],
   ] as const);
   const logged = debugKeys();
+  // Most displays tell it themselves, and whose key it is.
+  const tellOnce = process.platform === 'linux' && listenToDisplay(tell) ? () => {} : tell;
 
   function keyMoved(input: 'keydown' | 'keyup', keycode: number): void {
     const key = sides.get(keycode);
-    if (key) tell({ input, key, at: Date.now() });
+    if (key) tellOnce({ input, key, at: Date.now() });
+    else if (input === 'keydown') tellOnce({ input: 'press', at: Date.now() });
     const line = logged && keys.debugLine(input, keycode);
     if (line) tell({ log: line });
   }
   function buttonMoved(input: 'mousedown' | 'mouseup', button: unknown): void {
     const number = Number(button);
     if (number < 1 || number > MAIN_BUTTONS) tell({ input, button: number, at: Date.now() });
+    else if (input === 'mousedown') tellOnce({ input: 'press', at: Date.now() });
   }
   uIOhook.on('keydown', ({ keycode }) => keyMoved('keydown', keycode));
   uIOhook.on('keyup', ({ keycode }) => keyMoved('keyup', keycode));

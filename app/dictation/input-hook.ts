@@ -1,12 +1,17 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { isRecord } from '../core/records';
 
-/** `at` is the moment in the hook's own process: this one may be busy when it hears of it. */
-export type HookInput = { at: number } & (
+/**
+ * `at` is the moment of the move itself: this process may be busy when it hears of it. `madeUp`: a program has sent it,
+ * this one or another.
+ */
+export type HookInput = { at: number; madeUp?: boolean } & (
   | { input: 'keydown'; key: 'left' | 'right' }
   | { input: 'keyup'; key: 'left' | 'right' }
   | { input: 'mousedown'; button: number }
   | { input: 'mouseup'; button: number }
+  /** Something else was pressed. What it was stays in the hook. */
+  | { input: 'press' }
 );
 
 /** All that the hook's process ever sends. */
@@ -17,7 +22,6 @@ export interface InputHookPorts {
   script: string;
   /** "x11", "wayland" ... */
   session(): string;
-  /** A Control key or a side button. */
   heard(input: HookInput): void;
   /** It had been listening, and no longer does. */
   ended(reason: string): void;
@@ -108,6 +112,7 @@ export function createInputHook(ports: InputHookPorts) {
 function isInput(message: Record<string, unknown>): message is HookInput & Record<string, unknown> {
   const { input, key, button, at } = message;
   if (typeof at !== 'number') return false;
+  if (input === 'press') return true;
   if (input === 'keydown' || input === 'keyup') return key === 'left' || key === 'right';
   return (input === 'mousedown' || input === 'mouseup') && typeof button === 'number';
 }

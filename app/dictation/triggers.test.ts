@@ -35,7 +35,10 @@ async function setup(options: Options = {}) {
     registered: [] as string[],
     taken: [] as string[],
     captured: [] as string[],
+    /** A key of any kind. */
     pressed: false,
+    /** Of the shortcut. */
+    presses: 0,
   };
   const recording = {
     recordingActive: () => state.recording,
@@ -60,6 +63,7 @@ async function setup(options: Options = {}) {
       osReservedShortcuts: [],
       grant: { required: false, status: () => true, request: () => true },
       sessionType: () => 'x11',
+      keyIsDown: () => state.pressed,
       startPushToTalk: () => false,
       stopPushToTalk() {},
     },
@@ -84,7 +88,7 @@ async function setup(options: Options = {}) {
         state.registered = state.registered.filter((other) => other !== accel);
       },
       isRegistered: (accel) => state.registered.includes(accel),
-      isPressed: () => state.pressed,
+      presses: () => state.presses,
     },
     recording,
     hookScript: '',
@@ -103,6 +107,7 @@ async function setup(options: Options = {}) {
     state,
     triggers,
     startHook,
+    tell,
     down: (key: 'left' | 'right') => tell({ input: 'keydown', key }),
     up: (key: 'left' | 'right') => tell({ input: 'keyup', key }),
     press: (button: number) => tell({ input: 'mousedown', button }),
@@ -194,7 +199,22 @@ describe('both Control keys', () => {
 });
 
 describe('keys that the program sends', () => {
-  it('wait until the shortcut is let go', async () => {
+  it('are not taken for the person’s, who may press theirs at that very moment', async () => {
+    const { state, triggers, tell, down, up } = await setup();
+    const ours = (input: 'keydown' | 'keyup') => tell({ input, key: 'left', madeUp: true });
+    await triggers.sendKeys(async () => {
+      down('left');
+      for (const input of ['keyup', 'keydown'] as const) ours(input);
+    });
+    // The hook may tell of the last one late.
+    ours('keyup');
+    down('right');
+    expect(state.recording).toBe(true);
+    up('left');
+    expect(state.recording).toBe(false);
+  });
+
+  it('wait until the key of a shortcut is let go', async () => {
     const { state, triggers } = await setup();
     state.pressed = true;
     const isOver = vi.fn();
@@ -223,6 +243,22 @@ describe('keys that the program sends', () => {
     expect(await heldWhile('Control+Shift+V')).toEqual([]);
     expect(state.registered).toEqual(['Control+Shift+V']);
   });
+});
+
+it('counts what the person presses for other programs', async () => {
+  const { state, triggers, tell, down, press } = await setup({ globalShortcut: 'Mouse4' });
+  const before = triggers.touches();
+  down('left');
+  press(4);
+  await triggers.sendKeys(async () => tell({ input: 'press', madeUp: true }));
+  state.presses += 1;
+  tell({ input: 'press' });
+  expect(triggers.touches()).toBe(before);
+  press(5);
+  tell({ input: 'press' });
+  expect(triggers.touches()).toBe(before + 2);
+  triggers.stopUiohook();
+  expect(triggers.touches()).toBeNaN();
 });
 
 describe('a side button', () => {

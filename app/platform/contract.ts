@@ -28,6 +28,8 @@ export interface X11Input {
   sendUndo(): KeyResult;
   /** 0 when it can't be told. */
   activeWindow(): number;
+  /** A key is down, other than the modifiers that every chord lets go of. */
+  keyIsDown(): boolean;
   loadError(): string | null;
   chordKeycodes(chord: string): KeyResult & { codes?: number[] };
 }
@@ -127,6 +129,8 @@ export interface PlatformAdapter {
   /** Linux, where the class takes other programs to find out: tells at once whether the focus has moved on. */
   focusedWindow?(): number;
   focusedWindowTitle(): Promise<string>;
+  /** Linux. A key is down that may be somebody's shortcut: until it is up, no window gets any key, synthetic ones too. */
+  keyIsDown?(): boolean;
   sendChord(chord: string): Promise<InputResult>;
   sendUndo(): Promise<InputResult>;
   typeText(text: string): Promise<InputResult>;

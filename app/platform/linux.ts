@@ -131,6 +131,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       pastesSelection(windowClass) ? PASTE_SELECTION : pasteChordFor(windowClass, ctx.settings()),
     focusedWindowClass,
     focusedWindow: () => (onX11() ? x11Input.activeWindow() : 0),
+    keyIsDown: () => onX11() && x11Input.keyIsDown(),
     focusedWindowTitle: async () =>
       onX11() && hasBinary('xdotool') ? xdotool('getactivewindow', 'getwindowname') : '',
     ...createTmux(run, () => (hasBinary('tmux') ? 'tmux' : null)),

@@ -15,6 +15,7 @@ function fakeDisplay({ extension = true, opens = true } = {}) {
     sync() {},
     takesKeys: () => extension,
     activeWindow: () => 7,
+    keyIsDown: () => false,
     keysym: (name) => KEYS.indexOf(name) + 1,
     keycode: (_display, keysym) => keysym,
     fakeKey(_display, code, press) {

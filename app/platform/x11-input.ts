@@ -110,6 +110,10 @@ export function createX11Input(load: () => X11Library = loadX11): X11Input {
       const asked = withDisplay<{ window: number }>((x, display) => ({ ok: true, window: x.activeWindow(display) }));
       return asked.ok ? asked.window : 0;
     },
+    keyIsDown() {
+      const asked = withDisplay<{ isDown: boolean }>((x, display) => ({ ok: true, isDown: x.keyIsDown(display) }));
+      return asked.ok && asked.isDown;
+    },
     loadError: () => loadError,
     chordKeycodes: (chord) =>
       withDisplay<{ codes: number[] }>((x, display) => ({

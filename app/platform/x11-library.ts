@@ -13,6 +13,8 @@ export interface X11Library {
   takesKeys(display: Display): boolean;
   /** The window that has the focus, as the window manager tells it; 0 when it does not. */
   activeWindow(display: Display): number;
+  /** A key is down, other than the modifiers that every chord lets go of. */
+  keyIsDown(display: Display): boolean;
   /** 0 when no key has that name. */
   keysym(name: string): number;
   /** 0 when no key of the keyboard carries it. */
@@ -24,6 +26,8 @@ export interface X11Library {
 const CORE_KEYBOARD = 0x100;
 const LAST_LETTER = 0xff;
 const KEYCODES = { first: 8, last: 255 };
+/** The symbols of Shift, Control and Caps Lock. */
+const HARMLESS = { first: 0xffe1, last: 0xffe6 };
 
 /** Throws when a library is missing. */
 export function loadX11(): X11Library {
@@ -63,6 +67,7 @@ export function loadX11(): X11Library {
   const keycodeOf = x11.func('XKeysymToKeycode', 'uint8', [connection, 'ulong']);
   const keyboardState = x11.func('XkbGetState', 'int', [connection, 'uint', 'void *']);
   const keysymAt = x11.func('XkbKeycodeToKeysym', 'ulong', [connection, 'uint8', 'int', 'int']);
+  const queryKeymap = x11.func('XQueryKeymap', 'int', [connection, 'void *']);
   const fakeKey = xtst.func('XTestFakeKeyEvent', 'int', [connection, 'uint', 'int', 'ulong']);
   const extension = xtst.func('XTestQueryExtension', 'int', [connection, flags, flags, flags, flags]);
 
@@ -96,6 +101,16 @@ export function loadX11(): X11Library {
       const window = count[0] ? Number(koffi.decode(data[0], 'ulong')) : 0;
       free(data[0]);
       return window;
+    },
+    keyIsDown(display) {
+      const keys = Buffer.alloc(32);
+      queryKeymap(display, keys);
+      for (let code = KEYCODES.first; code <= KEYCODES.last; code++) {
+        if (((keys[code >> 3] ?? 0) & (1 << (code & 7))) === 0) continue;
+        const symbol = Number(keysymAt(display, code, 0, 0));
+        if (symbol < HARMLESS.first || symbol > HARMLESS.last) return true;
+      }
+      return false;
     },
     keysym: (name) => Number(keysymOf(name)),
     keycode: (display, keysym) => letterInActiveLayout(display, keysym) || keycodeOf(display, keysym),

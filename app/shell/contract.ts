@@ -352,11 +352,8 @@ export interface GlobalShortcuts {
   unregister(accelerator: string): void;
   unregisterAll(): void;
   isRegistered(accelerator: string): boolean;
-  /**
-   * The key of the last shortcut is still down, or one that people switch between windows with. Until it is up, no window
-   * gets any key, synthetic ones too.
-   */
-  isPressed(): boolean;
+  /** How often one of them was pressed. */
+  presses(): number;
 }
 
 // --------------------------------------------------------------------------------------------------------------- menus

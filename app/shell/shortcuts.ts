@@ -12,8 +12,10 @@ interface Registered {
 export function createShortcuts(host: Host, asks: Asks): GlobalShortcuts & { renew(): void } {
   const registered = new Map<string, Registered>();
   let last = 0;
+  let presses = 0;
 
   host.on('shortcut', ({ shortcut }) => {
+    presses += 1;
     for (const { id, action } of registered.values()) {
       if (id === shortcut) {
         action();
@@ -53,7 +55,7 @@ export function createShortcuts(host: Host, asks: Asks): GlobalShortcuts & { ren
       registered.clear();
     },
     isRegistered: (accelerator) => registered.has(nameOf(parseAccelerator(accelerator))),
-    isPressed: () => asks.ask({ ask: 'pressed' })?.pressed === true,
+    presses: () => presses,
     /** For a host that has just come up. */
     renew() {
       for (const [name, known] of registered) {

@@ -3,6 +3,7 @@ import { expect } from 'vitest';
 import type { Desktop } from '../desktop/desktop';
 import { BOTH_CONTROLS } from '../desktop/dictate';
 import { LEFT_CONTROL, RIGHT_CONTROL } from '../desktop/input';
+import { openKeyboard } from '../desktop/keyboard';
 import type { Murvo } from '../desktop/murvo';
 import { test as plain } from '../desktop/testing';
 import { until } from '../desktop/until';
@@ -62,11 +63,46 @@ test('every trigger works, whatever layout is active and whatever is locked', as
   );
 });
 
-test('a fallback stands in while another program holds the shortcut', async ({ desktop, ready: murvo }) => {
+test('the Control keys start a recording also when the first goes down while a text is being pasted', async ({
+  desktop,
+  ready: murvo,
+}) => {
+  const keyboard = openKeyboard(desktop.session);
+  const editor = await desktop.openEditor();
+  await editor.focus();
+  // Its key moves take a moment only, so one try could miss it.
+  for (const text of ['one', 'two', 'three']) {
+    const pasted = murvo.main.evaluate(`murvo.insertText("${text} ")`);
+    await keyboard.hearProgram();
+    keyboard.hold(LEFT_CONTROL);
+    await pasted;
+    await records(
+      murvo,
+      async () => keyboard.hold(RIGHT_CONTROL),
+      async () => keyboard.release(LEFT_CONTROL),
+    );
+    keyboard.release(RIGHT_CONTROL);
+  }
+  await until('the texts', async () => (await editor.text()) === 'one two three ');
+});
+
+test('a fallback stands in while another program holds the shortcut, and texts wait for its keys', async ({
+  desktop,
+  ready: murvo,
+}) => {
   await murvo.main.evaluate('murvo.saveSettings({ globalShortcut: "Control+F9" })');
   const letGo = holdControlSpace(desktop);
   await murvo.main.evaluate('murvo.saveSettings({ globalShortcut: "Control+Space" })');
   await environment(murvo, 'report.hotkeyActive === "Control+Alt+Space" && report.hotkeyConflict');
+  const editor = await desktop.openEditor();
+  await editor.focus();
+  await desktop.input.hold(...CONTROL_SPACE);
+  const pasted = murvo.main.evaluate('murvo.insertText("late")');
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  await desktop.input.release(...CONTROL_SPACE);
+  await pasted;
+  await until('the text', async () => (await editor.text()) === 'late');
+
   const toggle = () => desktop.input.press('ctrl', 'alt', 'space');
   await records(murvo, toggle, toggle);
   letGo();
