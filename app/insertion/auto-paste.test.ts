@@ -12,7 +12,7 @@ function paster({ cls = 'xterm', title = 'bash', pane = 'vim', fails = false } =
   const ports: AutoPastePorts = {
     insertion: {
       pasteTargetClass: async () => cls,
-      insert: async (text) => {
+      insertDictated: async (text) => {
         inserted.push(text);
         return fails ? { ok: false, method: 'none' } : { ok: true, method: 'xtest' };
       },

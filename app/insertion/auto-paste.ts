@@ -8,7 +8,7 @@ const ICON_WAIT_MS = 350;
 const PANE_ACTIVE_S = 15;
 
 export interface AutoPastePorts {
-  insertion: Pick<TextInsertion, 'insert' | 'pasteTargetClass'>;
+  insertion: Pick<TextInsertion, 'insertDictated' | 'pasteTargetClass'>;
   platform: Pick<PlatformAdapter, 'id' | 'focusedAppId' | 'focusedWindowTitle' | 'tmuxActiveCommand'>;
   settings(): { readonly codeWords?: boolean };
   logger: Pick<Logger, 'info' | 'warn'>;
@@ -71,7 +71,7 @@ export function createAutoPaste(ports: AutoPastePorts) {
   async function insert(text: string): Promise<InputResult> {
     busy++;
     try {
-      return await insertion.insert(text);
+      return await insertion.insertDictated(text);
     } catch (failure) {
       return { ok: false, method: 'none', error: reasonOf(failure) };
     } finally {

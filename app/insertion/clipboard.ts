@@ -28,9 +28,11 @@ export interface CarrierPorts {
 }
 
 export interface Delivery {
+  /** How the text is written where it goes. Asked again before the keys: something may have been typed there meanwhile. */
+  written?(): string;
   /** What has to happen between the clipboard and the keys. May come twice. */
-  prepare?(): Promise<void>;
-  sendKeys(): Promise<InputResult>;
+  prepare?(written: string): Promise<void>;
+  sendKeys(written: string): Promise<InputResult>;
 }
 
 interface PersonsClip {
@@ -44,6 +46,8 @@ export interface ClipboardCarrier {
    * fails, the text stays there to be pasted by hand.
    */
   carry(text: string, delivery: Delivery): Promise<InputResult>;
+  /** Keys alone, which must not get between a text and its paste either. */
+  press(sendKeys: () => Promise<InputResult>): Promise<InputResult>;
   /** The text is there to stay. What the person copies themselves is written as theirs. */
   leave(text: string, write?: (text: string) => void): Promise<void>;
 }
@@ -88,13 +92,14 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     return text === null ? null : { text };
   }
 
-  async function occupy(text: string): Promise<void> {
+  async function occupy(text: string, written: string): Promise<void> {
     const restores = ports.settings().restoreClipboard;
     const taken = restores ? due : null;
     due = null;
     const before = restores ? await personsClip(taken) : null;
-    ports.writeOwnClipboard({ text });
-    if (before) due = { text, before };
+    ports.writeOwnClipboard({ text: written });
+    if (before) due = { text: written, before };
+    else if (written !== text) due = { text: written, before: { text } };
   }
 
   /** Another process writes the clipboard. Were it late, the person's own clip would be pasted in place of the text. */
@@ -107,18 +112,19 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     return false;
   }
 
-  /** True once the text is there and the keys may go. */
-  async function prepared(text: string, prepare: Delivery['prepare']): Promise<boolean> {
+  /** What is on the clipboard once the keys may go; null when nothing can be put there. */
+  async function prepared(text: string, { written = () => text, prepare }: Delivery): Promise<string | null> {
     let writes = 0;
     while (writes < MOST_WRITES) {
       await handsFree();
-      await occupy(text);
-      const [isThere] = await Promise.all([hasArrived(text), prepare?.()]);
-      if (ports.keysInUse()) continue;
-      if (isThere) return true;
+      const now = written();
+      await occupy(text, now);
+      const [isThere] = await Promise.all([hasArrived(now), prepare?.(now)]);
+      if (written() !== now || ports.keysInUse()) continue;
+      if (isThere) return now;
       writes += 1;
     }
-    return false;
+    return null;
   }
 
   function giveBackLater(): void {
@@ -141,12 +147,22 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   }
 
   return {
-    carry: (text, { prepare, sendKeys }) =>
+    carry: (text, delivery) =>
       inTurn(async () => {
-        const result = (await prepared(text, prepare)) ? await sendKeys() : NOT_TAKEN;
-        if (result.ok) giveBackLater();
-        else due = null;
+        const written = await prepared(text, delivery);
+        const result = written === null ? NOT_TAKEN : await delivery.sendKeys(written);
+        if (result.ok) {
+          giveBackLater();
+        } else {
+          due = null;
+          if (written !== text) ports.writeOwnClipboard({ text });
+        }
         return result;
+      }),
+    press: (sendKeys) =>
+      inTurn(async () => {
+        await handsFree();
+        return sendKeys();
       }),
     leave: (text, write = (own: string) => ports.writeOwnClipboard({ text: own })) =>
       inTurn(async () => {

@@ -24,7 +24,7 @@ export interface InsertionPorts
   extends Pick<AutoPastePorts, 't' | 'pasteError'>,
     Pick<CarrierPorts, 'keysInUse'>,
     Pick<ClipboardHistoryPorts, 'tray'>,
-    Pick<TextInsertionPorts, 'processingStartedAt'>,
+    Pick<TextInsertionPorts, 'processingStartedAt' | 'touches'>,
     Pick<WindowPickerPorts, 'ownProcesses' | 'hideMainWindow'> {
   logger: Logger;
   background: Background;
@@ -79,7 +79,8 @@ export function createInsertion(ports: InsertionPorts) {
     write: systemClipboard.write,
     copy,
   });
-  const insertion = createTextInsertion({ ...ports, clipboard, writeSelection: systemClipboard.writeSelection });
+  const { writeSelection } = systemClipboard;
+  const insertion = createTextInsertion({ ...ports, clipboard, writeSelection });
   const codeWords = createCodeWords({
     ...ports,
     pasteTargetClass: insertion.pasteTargetClass,
@@ -92,12 +93,14 @@ export function createInsertion(ports: InsertionPorts) {
     icons: { terminalApp, commandApp, warmMac: icons.warmMac },
     codeWords,
   });
-  const picker = createWindowPicker({ ...ports, clipboard, sendChord: insertion.sendChord, icons, macBundlePath });
+  const picker = createWindowPicker({ ...ports, clipboard, writeSelection, icons, macBundlePath });
 
   return {
     clips,
     copy,
     insert: insertion.insert,
+    /** Takes back what was inserted last, as the window itself does it. */
+    undo: () => clipboard.press(platform.sendUndo),
     forDictation: {
       insertion,
       paste,

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { ClipboardContent } from '../shell/contract';
 import { createClipboardCarrier } from './clipboard';
 import { createTextInsertion } from './insert';
@@ -14,6 +14,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     chords: [] as string[],
     cls: 'Gedit',
     window: 1,
+    touches: 0,
     keysWork: true,
     keyUp: 0,
     held: null as Promise<void> | null,
@@ -56,6 +57,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     writeSelection: async () => {},
     settings: () => ({ insertMode }),
     processingStartedAt: () => desk.keyUp,
+    touches: () => desk.touches,
   });
   return {
     desk,
@@ -168,6 +170,57 @@ it('leaves the text on the clipboard when no key arrives', async () => {
   expect(await inserted).toEqual({ ok: false, method: 'none', error: 'no way' });
   expect(desk.clip).toBe('hello');
   expect(insertion.pastedAt()).toBe(0);
+});
+
+describe('one dictation after the other', () => {
+  const says = async ({ insertion }: ReturnType<typeof desktop>, text: string) => {
+    void insertion.insertDictated(text);
+    await vi.advanceTimersByTimeAsync(2000);
+  };
+
+  it.each([
+    ['Apple.', 'Berry.', ' Berry.'],
+    ['1', '2', ' 2'],
+    ['Er sagte:', '„Ja.“', ' „Ja.“'],
+    ['She said 你好 to me.', 'Then she left.', ' Then she left.'],
+    ['Apple\n', 'Berry.', 'Berry.'],
+    ['Apple', ', berry', ', berry'],
+    ['我用 Linux。', 'Apple.', 'Apple.'],
+    ['Apple.', 'すごい！', 'すごい！'],
+    ['สวัสดี', 'ครับ', 'ครับ'],
+  ])('%j and %j: the second one is written %j', async (first, second, written) => {
+    const desk = desktop();
+    await says(desk, first);
+    await says(desk, second);
+    expect(desk.desk).toMatchObject({ editor: [first, written], clip: 'mine' });
+  });
+
+  it.each<[string, (program: ReturnType<typeof desktop>) => unknown]>([
+    ['in another window', ({ desk }) => Object.assign(desk, { window: 2 })],
+    ['where nobody knows the window', ({ desk }) => Object.assign(desk, { window: 0 })],
+    ['after a key was pressed', ({ desk }) => Object.assign(desk, { touches: 1 })],
+    ['after another text', ({ insertion }) => insertion.insert('other ')],
+  ])('has no blank between them %s', async (_name, happens) => {
+    const program = desktop();
+    await says(program, 'Apple.');
+    void happens(program);
+    await says(program, 'Berry.');
+    expect(program.desk.editor.at(-1)).toBe('Berry.');
+  });
+
+  it('sees what is typed before the keys go, and leaves no blank on the clipboard', async () => {
+    const program = desktop({ restoreClipboard: false });
+    await says(program, 'Apple.');
+    void program.insertion.insertDictated('Berry.');
+    await vi.advanceTimersByTimeAsync(10);
+    program.desk.touches += 1;
+    await vi.advanceTimersByTimeAsync(2000);
+    await says(program, 'Cherry.');
+    expect(program.desk).toMatchObject({ editor: ['Apple.', 'Berry.', ' Cherry.'], clip: 'Cherry.' });
+    program.desk.keysWork = false;
+    await says(program, 'Date.');
+    expect(program.desk.clip).toBe('Date.');
+  });
 });
 
 it.each([0, 200, 1150, 1235, 1300])(

@@ -3,6 +3,7 @@ import { pause } from '../core/pause';
 import type { InputResult, PlatformAdapter } from '../platform/contract';
 import { PASTE_SELECTION } from '../platform/paste-chord';
 import type { ClipboardCarrier, Delivery } from './clipboard';
+import { needsBlank } from './continuation';
 
 const PASTE_TARGET_FRESH_MS = 2500;
 
@@ -14,6 +15,8 @@ export interface InsertionPorts {
   settings(): { readonly insertMode: string };
   /** The last key-up, 0 when no dictation is being processed. */
   processingStartedAt(): number;
+  /** Rises when the person does anything else than dictate; see the triggers. */
+  touches(): number;
 }
 
 export type TextInsertion = ReturnType<typeof createTextInsertion>;
@@ -22,6 +25,8 @@ export function createTextInsertion(ports: InsertionPorts) {
   const { platform, clipboard, settings, processingStartedAt } = ports;
   let target: { at: number; window: number | undefined; cls: Promise<string> } | null = null;
   let pastedAt = 0;
+  /** The last dictation, for as long as the cursor must still stand behind it. */
+  let last: { text: string; window: number; touches: number } | null = null;
 
   const askClass = () => platform.focusedWindowClass().catch(() => '');
 
@@ -37,44 +42,57 @@ export function createTextInsertion(ports: InsertionPorts) {
     return asked && asked.window === platform.focusedWindow?.() ? asked.cls : askClass();
   }
 
-  async function sendChord(chord: string, text: string): Promise<InputResult> {
-    if (chord === PASTE_SELECTION) await ports.writeSelection(text);
-    return platform.sendChord(chord);
-  }
-
-  function pasting(text: string): Delivery {
-    let cls = '';
+  function pasting(): Delivery {
+    let chord = '';
     return {
-      async prepare() {
-        cls = await pasteTargetClass();
+      async prepare(text) {
+        chord = platform.pasteChordFor(await pasteTargetClass());
+        if (chord === PASTE_SELECTION) await ports.writeSelection(text);
         const keyUp = processingStartedAt();
         const sinceKeyUp = keyUp === 0 ? PASTE_DELAY_MS : Date.now() - keyUp;
         await pause(Math.max(PASTE_SETTLE_MIN_MS, PASTE_DELAY_MS - sinceKeyUp));
       },
       async sendKeys() {
-        const result = await sendChord(platform.pasteChordFor(cls), text);
+        const result = await platform.sendChord(chord);
         if (result.ok) pastedAt = Date.now();
         return result;
       },
     };
   }
 
+  function continues(text: string): boolean {
+    if (!last || last.touches !== ports.touches() || !needsBlank(last.text, text)) return false;
+    return last.window === platform.focusedWindow?.();
+  }
+
   /** Whatever the mode and the outcome, the text is on the clipboard afterwards or has been inserted. */
-  async function insert(text: string): Promise<InputResult> {
+  async function bring(text: string, isDictated: boolean): Promise<InputResult> {
     if (!text.trim()) return { ok: true, method: 'noop' };
     const mode = settings().insertMode;
     if (mode === 'copy') {
       await clipboard.leave(text);
       return { ok: true, method: 'clipboard' };
     }
-    return clipboard.carry(text, mode === 'type' ? { sendKeys: () => platform.typeText(text) } : pasting(text));
+    const delivery: Delivery = mode === 'type' ? { sendKeys: platform.typeText } : pasting();
+    return clipboard.carry(text, {
+      ...delivery,
+      written: () => (isDictated && continues(text) ? ` ${text}` : text),
+      async sendKeys(written) {
+        const touches = ports.touches();
+        const result = await delivery.sendKeys(written);
+        const window = platform.focusedWindow?.();
+        last = result.ok && isDictated && window ? { text, window, touches } : null;
+        return result;
+      },
+    });
   }
 
   return {
-    insert,
+    insert: (text: string) => bring(text, false),
+    /** One sentence after the other, with a blank between them where it belongs. */
+    insertDictated: (text: string) => bring(text, true),
     notePasteTarget,
     pasteTargetClass,
-    sendChord,
     /** When the last paste chord was sent; 0 since the last key-up. */
     pastedAt: () => pastedAt,
   };

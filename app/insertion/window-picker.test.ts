@@ -32,7 +32,10 @@ function picker({ panes = [] as string[], focused = '33554435', clients = CLIENT
         ran.push(line);
         return { ok: line in outputs, stdout: outputs[line] ?? '', stderr: '', error: null };
       },
-      sendChord: async (): Promise<InputResult> => ({ ok: true, method: 'xtest' }),
+      async sendChord(chord): Promise<InputResult> {
+        desk.chords.push(`${chord}: ${desk.clip}`);
+        return { ok: true, method: 'xtest' };
+      },
       focusedWindowClass: async () => 'Gnome-terminal',
       tmuxClientCommands: async () => panes,
       tmuxActiveCommand: async () => panes[0] ?? null,
@@ -58,10 +61,7 @@ function picker({ panes = [] as string[], focused = '33554435', clients = CLIENT
       settings: () => ({ restoreClipboard: true }),
       keysInUse: () => null,
     }),
-    sendChord: async (chord): Promise<InputResult> => {
-      desk.chords.push(`${chord}: ${desk.clip}`);
-      return { ok: true, method: 'xtest' };
-    },
+    writeSelection: async () => {},
     icons: { iconFor: (cls) => `icon of ${cls}`, warmMac: async () => {} },
     macBundlePath: () => '',
     logger: { warn() {} },

@@ -17,7 +17,6 @@ import {
 import { PASTE_SELECTION, pastesSelection } from '../platform/paste-chord';
 import type { InsertIntoReply, PasteTarget } from '../shared/records';
 import type { ClipboardCarrier, Delivery } from './clipboard';
-import type { TextInsertion } from './insert';
 import { isTerminalWindow, knownApp } from './window-names';
 
 /** Docks, desktops and this program's own windows. */
@@ -40,7 +39,8 @@ export interface WindowPickerPorts {
     'run' | 'sendChord' | 'focusedWindowClass' | 'tmuxActiveCommand' | 'tmuxClientCommands' | 'listApps' | 'activateApp'
   >;
   clipboard: ClipboardCarrier;
-  sendChord: TextInsertion['sendChord'];
+  /** For the terminals that paste nothing else. */
+  writeSelection(text: string): Promise<void>;
   icons: AppIcons;
   macBundlePath(id: string): string;
   logger: Pick<Logger, 'warn'>;
@@ -163,18 +163,21 @@ export function createWindowPicker(ports: WindowPickerPorts) {
     insertIntoWindow: (wid: string, text: string): Promise<InsertIntoReply> =>
       insertInto(listOpenWindows(), wid, text, {
         where: 'insert-into',
-        deliver: (row) => ({
-          async prepare() {
-            await output('wmctrl', ['-i', '-a', row.wid]);
-            await waitForFocus(row.wid);
-            await pause(PASTE_DELAY_MS);
-          },
-          async sendKeys() {
-            if (!row.terminal) return ports.sendChord('ctrl+v', text);
-            const isOld = pastesSelection(await platform.focusedWindowClass());
-            return ports.sendChord(isOld ? PASTE_SELECTION : 'ctrl+shift+v', text);
-          },
-        }),
+        deliver(row) {
+          let chord = row.terminal ? 'ctrl+shift+v' : 'ctrl+v';
+          return {
+            async prepare() {
+              await output('wmctrl', ['-i', '-a', row.wid]);
+              await waitForFocus(row.wid);
+              if (row.terminal && pastesSelection(await platform.focusedWindowClass())) {
+                chord = PASTE_SELECTION;
+                await ports.writeSelection(text);
+              }
+              await pause(PASTE_DELAY_MS);
+            },
+            sendKeys: () => platform.sendChord(chord),
+          };
+        },
       }),
 
     insertIntoMacApp: (asn: string, text: string): Promise<InsertIntoReply> =>

@@ -18,7 +18,8 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     platform: {
       ...platform,
       sendChord: (chord) => triggers.pastShortcut(chord, () => platform.sendChord(chord)),
-      typeText: (text) => dictation.recording.pastEnter(() => platform.typeText(text)),
+      sendUndo: () => triggers.sendKeys(platform.sendUndo),
+      typeText: (text) => triggers.sendKeys(() => dictation.recording.pastEnter(() => platform.typeText(text))),
     },
     settings: settings.current,
     session,
@@ -28,6 +29,7 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     systemClipboard: shell.clipboard,
     keysInUse: () => triggers.keysInUse() ?? dictation.recording.heldRecording(),
     processingStartedAt: () => dictation.processingStartedAt(),
+    touches: () => triggers.touches(),
     pasteError: (message) => late().mainWindow.send('paste-error', { message }),
     tray: { refresh: () => late().tray.refresh(), isOwn: () => late().tray.isOwn() },
     ownProcesses: shell.app.processIds,

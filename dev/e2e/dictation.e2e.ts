@@ -78,10 +78,10 @@ test.describe('an answer that comes late', () => {
       await desktop.sound.sayWord();
       expect(await editor.text()).toBe('Two.');
     });
-    await holds('Two.One.');
+    await holds('Two. One.');
     await murvo.waitForLog('stale dictation response');
     expect(await shown()).toEqual(['write', 'listen', 'write', 'done', 'listen', 'write']);
     third.give();
-    await holds('Two.One.Three.');
+    await holds('Two. One. Three.');
   });
 });

@@ -32,7 +32,7 @@ test('a microphone that is pulled out keeps what was said, and another takes its
 
   await sound.plugIn();
   await dictate(desktop, murvo, () => sound.speak(SPEECH));
-  await until('the next text', async () => /^(Go forward ten \w+\.){2}$/.test(await editor.text()));
+  await until('the next text', async () => /^Go forward ten \w+\. Go forward ten \w+\.$/.test(await editor.text()));
 });
 
 /** The one that gets busy when the page does. */

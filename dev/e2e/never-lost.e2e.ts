@@ -90,13 +90,13 @@ test.describe('with texts to tell apart', () => {
     // Never arrived.
     service.control.script({ path: end, cut: 'after' }, { path: '/v1/dictate', cut: 'before' });
     await dictate(desktop, murvo);
-    await holds('Text 1.Text 2.');
+    await holds('Text 1. Text 2.');
 
     service.control.script({ path: end, hang: 'request' });
     await dictate(desktop, murvo);
     await isPill(murvo, 'write');
     await dictate(desktop, murvo);
-    await holds('Text 1.Text 2.Text 3.');
+    await holds('Text 1. Text 2. Text 3.');
     await isPill(murvo, 'idle');
     expect(onDisk(murvo)).toBe(1);
   });

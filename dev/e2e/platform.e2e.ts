@@ -65,17 +65,19 @@ function program() {
     settings,
     keysInUse: () => null,
   });
+  const writeSelection = (text: string) => copy(text, 'primary');
   const insertion = createTextInsertion({
     platform,
     clipboard,
-    writeSelection: (text) => copy(text, 'primary'),
+    writeSelection,
     settings,
     processingStartedAt: () => 0,
+    touches: () => 0,
   });
   const picker = createWindowPicker({
     platform,
     clipboard,
-    sendChord: insertion.sendChord,
+    writeSelection,
     icons: createAppIcons(),
     macBundlePath: () => '',
     logger: { warn() {} },
