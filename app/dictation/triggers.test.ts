@@ -253,6 +253,8 @@ it('counts what the person presses for other programs', async () => {
   await triggers.sendKeys(async () => tell({ input: 'press', madeUp: true }));
   state.presses += 1;
   tell({ input: 'press' });
+  tell({ input: 'press' });
+  triggers.byClick(() => {})();
   expect(triggers.touches()).toBe(before);
   press(5);
   tell({ input: 'press' });

@@ -243,6 +243,11 @@ export function createTriggers(ports: TriggerPorts) {
      * Where that can't be known it never equals itself.
      */
     touches: (): number => (listener.uiohookStarted() ? touches - shortcuts.presses() : Number.NaN),
+    /** For what a click on our own pill starts and ends. */
+    byClick: (act: () => void) => () => {
+      touches -= 1;
+      act();
+    },
     /** Push-to-talk was switched off: nothing will tell of the release. */
     endHeldRecording: () => release('ptt'),
 

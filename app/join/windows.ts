@@ -103,7 +103,11 @@ export function joinWindows(made: Base & AccountParts & Features & DictationPart
     agents: agentCards(agents),
     calls,
     pushToTalkRuns: triggers.platformPttStarted,
-    dictation: dictation.forPill,
+    dictation: {
+      ...dictation.forPill,
+      toggleRecording: triggers.byClick(dictation.forPill.toggleRecording),
+      endRecording: triggers.byClick(dictation.forPill.endRecording),
+    },
     insert: insertion.insert,
     copy,
     recentClips: clips.recentClips,

@@ -83,5 +83,9 @@ test.describe('an answer that comes late', () => {
     expect(await shown()).toEqual(['write', 'listen', 'write', 'done', 'listen', 'write']);
     third.give();
     await holds('Two. One. Three.');
+    said = [{ text: 'four' }];
+    await desktop.input.press('minus');
+    await dictate(desktop, murvo);
+    await holds('Two. One. Three.-Four.');
   });
 });
