@@ -136,6 +136,7 @@ const KINDS: ReadonlyMap<string, readonly string[]> = new Map([
   ['callsTo', ['string', 'none']],
   ['theme', ['string']],
   ['pinnedHistoryIds', ['list']],
+  ['preferredMicName', ['string']],
   ['codeWords', ['boolean']],
 ]);
 

@@ -15,7 +15,6 @@ test('records from the chosen microphone after a restart too', async ({ desktop,
   await desktop.sound.plugInSilent();
   await murvo.start();
   await murvo.signUp();
-  await dictate(desktop, murvo);
   const chosen = `${MICROPHONES}.rows().find(({ label }) => label === "Microphone-1")?.id`;
   await main.until(chosen);
   await main.evaluate(`U2.engine.account.saveSettings({ preferredMicId: ${chosen} })`);

@@ -1,4 +1,4 @@
-import type { VoiceLevels } from './tail';
+import { LEVEL_MS, type VoiceLevels } from './tail';
 import { barLevel, type VoiceMeter } from './voice-meter';
 
 export interface LevelsPorts {
@@ -11,7 +11,6 @@ export interface LevelsPorts {
 export type Levels = ReturnType<typeof createLevels>;
 
 export const HUD_BARS = 24;
-const HUD_LEVEL_MS = 33;
 
 /** What the pill draws of the voice. By a timer: a window that nobody sees gets no frames, and is where most takes are made. */
 export function createLevels(ports: LevelsPorts) {
@@ -21,7 +20,7 @@ export function createLevels(ports: LevelsPorts) {
     if (!ports.isRecording()) return;
     const spectrum = ports.meter.spectrum();
     if (!spectrum) return;
-    ports.voice.noteTailRms(ports.meter.micRms(), performance.now());
+    ports.voice.noteTailRms(ports.meter.micRms());
     ports.hudLevel(Array.from({ length: HUD_BARS }, (_, index) => barLevel(spectrum, index, HUD_BARS)));
   }
 
@@ -29,7 +28,7 @@ export function createLevels(ports: LevelsPorts) {
   return {
     startHudLevels() {
       stopHudLevels();
-      hudLevelTimer = setInterval(pushHudLevel, HUD_LEVEL_MS);
+      hudLevelTimer = setInterval(pushHudLevel, LEVEL_MS);
     },
     stopHudLevels,
   };

@@ -22,6 +22,8 @@ function createRig(platform = 'linux') {
   const plugged = new Set(['desk', 'headset']);
   let standard: Device = { id: 'default', group: 'desk' };
   let wanted = '';
+  /** What the list of devices makes of an id that was stored at an earlier start. */
+  const renamed = new Map([['headset, last week', 'headset']]);
 
   const open = (device: Device) => fakeStream(device, stopped);
   const getUserMedia = vi.fn(async ({ audio }: MediaStreamConstraints = {}) => {
@@ -41,7 +43,9 @@ function createRig(platform = 'linux') {
     },
     platform,
     preferredMicId: () => wanted,
-    refreshMicList: async () => {},
+    refreshMicList: async () => {
+      wanted = renamed.get(wanted) ?? wanted;
+    },
     detachGraph: () => {},
     opened: () => {},
     complain: (key) => notices.push(key),
@@ -129,6 +133,16 @@ it('records from the default while the chosen device is gone, says so once, and 
   expect(notices).toEqual(['micPreferredGone']);
   plug('headset');
   expect(await recordsFrom()).toBe('headset');
+});
+
+it('records at once from a chosen device that has got another id since', async () => {
+  const { microphone, choose, notices, getUserMedia } = createRig();
+  choose('headset, last week');
+  const stream = await microphone.ensureStream();
+  expect(stream.getAudioTracks()[0]?.getSettings().deviceId).toBe('headset');
+  expect(await microphone.ensureStream()).toBe(stream);
+  expect(getUserMedia).toHaveBeenCalledTimes(2);
+  expect(notices).toEqual([]);
 });
 
 it('lets the microphone go after a quiet time, but never under a recorder or a start', async () => {

@@ -100,28 +100,20 @@ export function createMicrophone(ports: MicrophonePorts) {
     ports.detachGraph();
   }
 
-  const openDefault = () => ports.devices.getUserMedia({ audio: MIC_CONSTRAINTS });
-  const openDevice = (id: string) =>
-    ports.devices.getUserMedia({ audio: { ...MIC_CONSTRAINTS, deviceId: { exact: id } } });
-
   async function capture(wanted: string): Promise<MediaStream> {
-    if (!wanted) return openDefault();
+    const open = (audio: MediaTrackConstraints) => ports.devices.getUserMedia({ audio });
+    if (!wanted) return open(MIC_CONSTRAINTS);
     try {
-      return await openDevice(wanted);
+      return await open({ ...MIC_CONSTRAINTS, deviceId: { exact: wanted } });
     } catch (failure) {
       if (!isMissing(failure)) throw failure;
-      const standIn = await openDefault();
-      // Devices have names at the latest while one of them is open.
+      // A press in the first second after the start may come before the devices were read.
       await ports.refreshMicList();
       const renewed = ports.preferredMicId();
-      const chosen = renewed && renewed !== wanted ? await openDevice(renewed).catch(() => null) : null;
-      if (chosen) {
-        stop(standIn);
-        return chosen;
-      }
+      if (renewed !== wanted) return capture(renewed);
       ports.reportRendererError(`ensureStream (preferred mic ${wanted} unavailable)`, failure);
       ports.complain('micPreferredGone');
-      return standIn;
+      return open(MIC_CONSTRAINTS);
     }
   }
 

@@ -453,9 +453,20 @@ describe('the listening tail', () => {
   it('is over almost at once when the person had stopped speaking, however loud the room is', async () => {
     const rig = createRig();
     await rig.press();
-    for (let at = -3000; at < 0; at += 33) rig.voice.noteTailRms(at < -1000 ? 0.4 : 0.1, performance.now() + at);
+    for (let at = -3000; at < 0; at += 33) rig.voice.noteTailRms(at < -1000 ? 0.4 : 0.1);
     rig.speak(true);
     expect(await closesAfter(rig)).toBe(80);
+  });
+
+  it('does not close in a word because a busy computer could not listen for a while', async () => {
+    const rig = createRig();
+    await rig.press();
+    rig.recorder.stopCapture(true);
+    await vi.advanceTimersByTimeAsync(20);
+    const start = performance.now();
+    vi.spyOn(performance, 'now').mockImplementation(() => start + 500);
+    await vi.advanceTimersByTimeAsync(20);
+    expect(recorders[0]?.state).toBe('recording');
   });
 });
 

@@ -197,15 +197,15 @@ export function createRecorder(ports: RecorderPorts) {
 
     const threshold = ports.voice.tailVoiceThreshold();
     const startedAt = performance.now();
-    const heardAt = ports.voice.lastVoiceBefore(threshold) ?? startedAt;
-    let lastVoiceAt = Math.max(heardAt, startedAt - (STOP_TAIL_MS - STOP_TAIL_MIN_MS));
+    let quiet = Math.min(ports.voice.quietBefore(threshold), STOP_TAIL_MS - STOP_TAIL_MIN_MS);
     let slicedAt = startedAt;
 
     const tick = () => {
       const now = performance.now();
-      if (meter.micRms() > threshold) lastVoiceAt = now;
-      const isQuiet = take.hasEnded || now - lastVoiceAt >= STOP_TAIL_MS;
-      if (isQuiet || now - startedAt >= STOP_TAIL_MAX_MS) return closeTail(true);
+      // A late look tells nothing of the time before it, in which somebody may have spoken.
+      quiet = meter.micRms() > threshold ? 0 : quiet + STOP_TAIL_TICK_MS;
+      const isOver = take.hasEnded || quiet >= STOP_TAIL_MS || now - startedAt >= STOP_TAIL_MAX_MS;
+      if (isOver) return closeTail(true);
       if (now - slicedAt >= STOP_TAIL_SLICE_MS) {
         slicedAt = now;
         requestData();
