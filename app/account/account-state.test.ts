@@ -199,6 +199,16 @@ describe('while signed in', () => {
     expect(state.reachable()).toBe(false);
     expect(healthz).toHaveBeenLastCalledWith('http://new');
   });
+
+  it('leaves an open recording its words when the address changes', async () => {
+    const { state, world, happened } = await signedIn();
+    happened.length = 0;
+    world.recording = true;
+    world.settings.apiBaseUrl = 'http://new';
+    state.recheckService();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(happened).toEqual(['end', 'signedOut', 'auth', 'wake', 'the backend is back']);
+  });
 });
 
 describe('a 401', () => {

@@ -4,7 +4,7 @@ import { VERSION } from '../core/constants';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
-import { ApiError } from '../service/answers';
+import { ApiError, statusOf } from '../service/answers';
 import type { ApiClient } from '../service/api-client';
 import type { AccountInfo, AccountState, StateSnapshot } from '../shared/account';
 import type { MainPushes } from '../shared/channels';
@@ -123,16 +123,15 @@ export function createAccountState(ports: AccountStatePorts) {
       owed = null;
       return setState('auth');
     }
-    const email = session.email();
-    const service = ports.settings().apiBaseUrl;
+    const owner = session.owner();
     // Somebody else has signed in meanwhile, or nobody is; a renewed token is still the same account.
-    const outdated = () => !session.token() || session.email() !== email || ports.settings().apiBaseUrl !== service;
+    const outdated = () => session.owner() !== owner;
     let answer: unknown;
     try {
-      answer = await ports.apiClient.account(service, token);
+      answer = await ports.apiClient.account(ports.settings().apiBaseUrl, token);
     } catch (failure) {
       if (outdated()) return;
-      if (!(failure instanceof ApiError && failure.status === 401)) return accountUnread(failure);
+      if (statusOf(failure) !== 401) return accountUnread(failure);
       // Renewed on the way, it is the new token that counts.
       return session.token() === token ? handleUnauthorized(token) : refreshAccount();
     }
@@ -184,12 +183,16 @@ export function createAccountState(ports: AccountStatePorts) {
     setState(next);
   }
 
+  /** What somebody is saying at this moment waits on disk until their account is back. */
+  function keepSpeech() {
+    if (ports.recording.active()) ports.recording.end();
+  }
+
   /** A late refusal of a token that is no longer in use must not end the new session. */
   function handleUnauthorized(sentToken: string) {
     if (sentToken !== session.token()) return;
     logger.warn('received 401; clearing session');
-    // Somebody is speaking: what they said so far waits on disk until they are signed in again.
-    if (ports.recording.active()) ports.recording.end();
+    keepSpeech();
     signOut('auth');
   }
 
@@ -231,6 +234,7 @@ export function createAccountState(ports: AccountStatePorts) {
 
     /** The service's address has changed, and with it the account. */
     recheckService() {
+      keepSpeech();
       forgetAccount();
       health.recheck();
     },

@@ -65,6 +65,18 @@ describe('a token', () => {
     expect([session.token(), run().token()]).toEqual(['ours-2', 'ours-2']);
   });
 
+  it('makes the same address at another service another account', () => {
+    const session = run();
+    session.signIn('http://ours', 'ours-1', 'ada@b.c');
+    const ours = session.owner();
+    address = 'http://theirs';
+    expect(session.owner()).toBeNull();
+    session.signIn('http://theirs', 'theirs-1', 'ada@b.c');
+    expect(session.owner()).not.toBe(ours);
+    address = 'http://ours';
+    expect(session.owner()).toBe(ours);
+  });
+
   it('of an older version, which named no service, is for the address in force', () => {
     const stored = Buffer.from(JSON.stringify({ token: 'old', email: 'ada@b.c' })).toString('base64');
     writeFileSync(path.join(folder, 'session.bin'), stored);

@@ -1,5 +1,6 @@
 import type { Logger } from '../core/logger';
 import type { Session, Store } from '../core/store';
+import { ownerOf } from './owner';
 
 export interface SessionPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
@@ -33,6 +34,11 @@ export function createSession({ logger, store, service }: SessionPorts) {
   return {
     token: () => current()?.token ?? null,
     email: () => current()?.email ?? null,
+    /** Whose words are spoken, copied and kept now; see `ownerOf`. Null while nobody is signed in. */
+    owner(): string | null {
+      const session = current();
+      return session ? ownerOf(session.email, service()) : null;
+    },
     /** False: the sign-in will not survive a restart. */
     securelyStored: () => persisted,
 

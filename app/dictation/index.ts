@@ -1,6 +1,5 @@
 import path from 'node:path';
 import type { AccountStateMachine } from '../account/account-state';
-import { ownerOf } from '../account/owner';
 import type { Agents } from '../agents';
 import type { Logger } from '../core/logger';
 import type { AutoPaste } from '../insertion/auto-paste';
@@ -34,7 +33,7 @@ export interface DictationPorts
   t(key: string): string;
   userData: string;
   settings(): Settings;
-  session: { token(): string | null; email(): string | null };
+  session: { token(): string | null; email(): string | null; owner(): string | null };
   account: Pick<
     AccountStateMachine,
     'state' | 'accountCanAct' | 'setState' | 'refreshAccount' | 'handleUnauthorized' | 'pollHealth'
@@ -54,7 +53,7 @@ export type Dictation = ReturnType<typeof createDictation>;
 /** The road from the key to the text: everything between the triggers, the page that records, and the insertion. */
 export function createDictation(ports: DictationPorts) {
   const { logger, settings, session, account, apiRequest, insertion, mainWindow, agents, localEar } = ports;
-  const owner = () => ownerOf(session.email());
+  const { owner } = session;
   const takes = createTakes();
   const kept = createKept(new PendingStore(path.join(ports.userData, 'pending')), owner);
   const handoff = createAgentHandoff({

@@ -1,4 +1,3 @@
-import { ownerOf } from '../account/owner';
 import type { Logger } from '../core/logger';
 import type { ApiRequest } from '../service/api-request';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
@@ -7,7 +6,7 @@ import { LiveTake } from './live';
 export interface LiveTakesPorts {
   logger: Pick<Logger, 'info'>;
   apiRequest: ApiRequest;
-  session: { token(): string | null; email(): string | null };
+  session: { token(): string | null; owner(): string | null };
   accountCanAct(): boolean;
   settings(): { readonly apiBaseUrl: string; readonly liveDictation: boolean; readonly sourceLanguage: string };
 }
@@ -34,8 +33,6 @@ interface Entry {
 /** The live takes by their recordings' numbers. The last dictation may still be on its way when the next begins. */
 export function createLiveTakes({ logger, apiRequest, session, accountCanAct, settings }: LiveTakesPorts) {
   const liveTakes = new Map<unknown, Entry>();
-  /** A renewed token is still the same account. One without an address is known by nothing else. */
-  const account = () => ownerOf(session.email()) ?? session.token();
   const find = (serial: unknown) => liveTakes.get(serial)?.take;
 
   function drop(serial: unknown): void {
@@ -46,13 +43,14 @@ export function createLiveTakes({ logger, apiRequest, session, accountCanAct, se
   function startLiveTake(serial: unknown, options: Entry['options']): boolean {
     const { apiBaseUrl, liveDictation, sourceLanguage } = settings();
     const token = session.token();
-    const speaker = account();
+    const speaker = session.owner();
     if (!liveDictation || !LiveTake.available() || !token || !speaker || !accountCanAct()) return false;
     drop(serial);
     for (const [oldest] of [...liveTakes].slice(0, Math.max(0, liveTakes.size - LIVE_TAKES_KEPT + 1))) drop(oldest);
     const take = new LiveTake({
       request: (method, path, request) => {
-        const latest = account() === speaker ? session.token() : token;
+        // Renewed meanwhile, perhaps.
+        const latest = session.owner() === speaker ? session.token() : token;
         return apiRequest(apiBaseUrl, method, path, { token: latest, ...request });
       },
       log: logger,
@@ -67,7 +65,7 @@ export function createLiveTakes({ logger, apiRequest, session, accountCanAct, se
   function claimLiveTake(serial: unknown): LiveTake | null {
     const found = liveTakes.get(serial);
     liveTakes.delete(serial);
-    if (!found || found.account === account()) return found?.take ?? null;
+    if (!found || found.account === session.owner()) return found?.take ?? null;
     found.take.cancel();
     return null;
   }

@@ -158,7 +158,7 @@ describe('the takes of the page', () => {
         if (got instanceof Error) throw got;
         return got;
       },
-      session: { token: () => session.now, email: () => session.email },
+      session: { token: () => session.now, owner: () => session.email },
       accountCanAct: () => true,
       settings: () => ({ apiBaseUrl: 'http://service', liveDictation: true, sourceLanguage: 'auto' }),
     });

@@ -1,8 +1,7 @@
 import type { AccountStateMachine } from '../account/account-state';
-import { ownerOf } from '../account/owner';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
-import { ApiError, NETWORK_ERROR } from '../service/answers';
+import { NETWORK_ERROR, statusOf } from '../service/answers';
 import type { ApiClient } from '../service/api-client';
 import { dictatePatienceMs } from '../service/api-request';
 import { type DictateParams, dictateFields } from '../service/dictation-form';
@@ -22,7 +21,7 @@ export interface DictationRequestPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
   t(key: string): string;
   apiClient: Pick<ApiClient, 'dictate'>;
-  session: { token(): string | null; email(): string | null };
+  session: { token(): string | null; owner(): string | null };
   settings(): { readonly apiBaseUrl: string };
   handleUnauthorized: AccountStateMachine['handleUnauthorized'];
   kept: Kept;
@@ -64,7 +63,7 @@ export function createDictationRequest(ports: DictationRequestPorts) {
 
     async function attempt(number: number): Promise<DictationResult> {
       const token = session.token();
-      if (!token || ownerOf(session.email()) !== take.owner) throw new OtherAccount('its account is not signed in');
+      if (!token || session.owner() !== take.owner) throw new OtherAccount('its account is not signed in');
       // The token goes nowhere else, even if the address is changed while the live take ends.
       const service = ports.settings().apiBaseUrl;
       expectAnswer();
@@ -74,8 +73,7 @@ export function createDictationRequest(ports: DictationRequestPorts) {
         expectAnswer();
         return readResult(await apiClient.dictate(service, token, audio, params));
       } catch (failure) {
-        if (failure instanceof ApiError && failure.fromService && failure.status === 401)
-          ports.handleUnauthorized(token);
+        if (statusOf(failure) === 401) ports.handleUnauthorized(token);
         throw failure;
       }
     }

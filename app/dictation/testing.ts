@@ -1,6 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { ownerOf } from '../account/owner';
 import { agentsOff } from '../agents';
 import { callsOff } from '../calls';
 import type { PasteOutcome } from '../insertion/auto-paste';
@@ -87,7 +88,11 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     t: (key) => key,
     userData: userData ?? mkdtempSync(path.join(tmpdir(), 'murvo-dictation-')),
     settings: () => world.settings,
-    session: { token: () => world.token, email: () => world.email },
+    session: {
+      token: () => world.token,
+      email: () => world.email,
+      owner: () => (world.email === null ? null : ownerOf(world.email, 'http://service')),
+    },
     account: {
       state: () => world.state,
       accountCanAct: () => world.token !== null,

@@ -58,7 +58,7 @@ function start(service = createService(), options: { privateByDefault?: boolean;
     platform: { id: 'linux' },
     userData,
     apiClient: service.api,
-    session: { token: () => state.token, email: () => 'ada@example.org' },
+    session: { token: () => state.token, owner: () => 'ada' },
     settings: () => state.settings,
     store: {
       loadClipboard: () => state.stored ?? [],

@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import { ownerOf } from '../account/owner';
 import { reasonOf } from '../core/errors';
 import { replaceFileSync } from '../core/files';
 import type { Logger } from '../core/logger';
@@ -14,7 +13,7 @@ export interface ClipExchangePorts {
   logger: Pick<Logger, 'warn'>;
   userData: string;
   apiClient: Pick<ApiClient, 'clipboard' | 'clipboardPush' | 'clipboardClear'>;
-  session: { token(): string | null; email(): string | null };
+  session: { token(): string | null; owner(): string | null };
   settings(): Pick<Settings, 'apiBaseUrl' | 'privateByDefault'>;
   /** Into the history here; says whether that changed it. */
   merge(clips: readonly Clip[]): boolean;
@@ -39,7 +38,7 @@ export function createClipExchange(ports: ClipExchangePorts) {
 
   function account(): Account | null {
     const token = session.token();
-    return token ? { base: ports.settings().apiBaseUrl, token, owner: ownerOf(session.email()) ?? '' } : null;
+    return token ? { base: ports.settings().apiBaseUrl, token, owner: session.owner() ?? '' } : null;
   }
 
   /** Private mode forbids to give anything away, not to remove it. */

@@ -1,5 +1,4 @@
 import path from 'node:path';
-import { ownerOf } from '../account/owner';
 import type { SessionKeeper } from '../account/session';
 import type { Background } from '../core/background';
 import type { Logger } from '../core/logger';
@@ -49,7 +48,7 @@ export function createInsertion(ports: InsertionPorts) {
   const historyApps = createHistoryApps({
     ...ports,
     token: session.token,
-    owner: () => ownerOf(session.email()),
+    owner: session.owner,
     service() {
       const base = settings().apiBaseUrl;
       return {

@@ -51,6 +51,7 @@ export async function startHandlers({ mac, downloads = '/nowhere', ...given }: G
   const session = {
     token: () => world.token,
     email: () => 'ada@example.org',
+    owner: () => 'ada',
     securelyStored: () => true,
     checkKeyring() {},
     restore() {},

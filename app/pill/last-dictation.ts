@@ -8,7 +8,7 @@ import type { PillVerbs } from '../shared/verbs';
 
 export interface LastDictationPorts {
   logger: Pick<Logger, 'warn'>;
-  session: { token(): string | null; email(): string | null };
+  session: { token(): string | null; owner(): string | null };
   accountCanAct(): boolean;
   settings(): Pick<Settings, 'defaultTone' | 'defaultAudience'>;
   authedCall: AuthedCall;
@@ -25,22 +25,22 @@ const text = (value: unknown) => (typeof value === 'string' ? value : '');
 /** Belongs to the person who spoke it: somebody else who signs in finds none. */
 export function createLastDictation(ports: LastDictationPorts) {
   const { logger, session, authedCall, apiClient } = ports;
-  let last = { of: session.email(), dictation: nothing() };
+  let last = { of: session.owner(), dictation: nothing() };
   let recalled: { of: string | null; done: Promise<void> } | null = null;
   let rewrites = 0;
 
-  const current = () => (last.of === session.email() ? last.dictation : nothing());
+  const current = () => (last.of === session.owner() ? last.dictation : nothing());
 
   function set(dictation: LastDictation): void {
-    last = { of: session.email(), dictation };
+    last = { of: session.owner(), dictation };
   }
 
   async function readJournal(): Promise<void> {
-    const email = session.email();
+    const owner = session.owner();
     const reply = await authedCall((base, token) => apiClient.history(base, token, 1), {});
     const items = reply.ok && Array.isArray(reply.body.items) ? reply.body.items : [];
     const newest: unknown = items[0];
-    if (!isRecord(newest) || current().text || session.email() !== email) return;
+    if (!isRecord(newest) || current().text || session.owner() !== owner) return;
     const raw = text(newest.raw_text);
     set({ ...current(), text: text(newest.final_text) || raw, raw, historyId: text(newest.id) || null });
   }
@@ -52,7 +52,7 @@ export function createLastDictation(ports: LastDictationPorts) {
     /** After a restart the journal knows it. Asked once for each person. */
     recall(): Promise<void> {
       if (current().text || !session.token()) return Promise.resolve();
-      if (recalled?.of !== session.email()) recalled = { of: session.email(), done: readJournal() };
+      if (recalled?.of !== session.owner()) recalled = { of: session.owner(), done: readJournal() };
       return recalled.done;
     },
 

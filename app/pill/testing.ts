@@ -125,7 +125,7 @@ export function startPill(change: Partial<PillPorts> = {}) {
       saveSettings: (changes) => Object.assign(world.settings, changes),
       saveOne: (key, value) => void Object.assign(world.settings, { [key]: value }),
     },
-    session: { token: () => world.token, email: () => world.email },
+    session: { token: () => world.token, owner: () => world.email },
     account: { state: () => world.state, accountCanAct: () => world.token !== null },
     authedCall: async (request, fallback) => {
       try {
