@@ -23,7 +23,7 @@ export const statusOf = (failure: unknown): number => (failure instanceof ApiErr
 export const NETWORK_ERROR = 'network error';
 export const TIMED_OUT = 'request timed out';
 
-/** Text that is no JSON (a proxy's page) becomes a record, so that its words reach the person. */
+/** Text that is no JSON becomes a record. */
 export function parseJson(text: string): unknown {
   if (text === '') return null;
   try {

@@ -76,13 +76,20 @@ describe('apiRequest', () => {
   it.each([
     ['empty', 204, '', null],
     ['no JSON', 200, 'ok', { detail: 'ok' }],
-    ['a page in an error', 502, '<h1>Bad</h1>', new ApiError(502, '<h1>Bad</h1>', { detail: '<h1>Bad</h1>' }, false)],
+    ['a page in an error', 502, '<h1>Bad</h1>', new ApiError(502, 'HTTP 502', { detail: '<h1>Bad</h1>' }, false)],
     ['an empty error', 502, '', new ApiError(502, 'HTTP 502', null, false)],
   ])('reads an answer that is %s', async (_, status, text, expected) => {
     const service = await serviceThat((_, response) => response.writeHead(status).end(text));
     const answer = client().apiRequest(service.base, 'GET', '/');
     if (expected instanceof ApiError) expect(await failureOf(answer)).toEqual(expected);
     else expect(await answer).toEqual(expected);
+  });
+
+  it.each([200, 401])('takes a page with status %i for a lost connection, not for an answer', async (status) => {
+    const service = await serviceThat((_, response) => response.writeHead(status).end('\n<html>Sign in to the Wi-Fi'));
+    const failure = await failureOf(client().apiRequest(service.base, 'PUT', '/'));
+    expect(failure).toMatchObject({ message: 'network error' });
+    expect(failure).not.toHaveProperty('status');
   });
 
   it('takes a renewed session from a success only', async () => {

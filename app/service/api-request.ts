@@ -100,10 +100,17 @@ export function createApiRequest({ logger, deviceIdentity, session, pool }: ApiR
       clearTimeout(stuckTimer);
     }
 
+    const hasWorked = answer.status >= 200 && answer.status <= 299;
+    // The sign-in page of a network or a proxy: the service has never seen the request.
+    if ((hasWorked || answer.status === 401) && /^\s*</.test(answer.text)) {
+      throw new Error(NETWORK_ERROR, { cause: new Error(`a page in place of the answer (HTTP ${answer.status})`) });
+    }
     const body = parseJson(answer.text);
-    if (answer.status < 200 || answer.status > 299) {
-      const message = messageFromBody(body, `HTTP ${answer.status}`);
-      throw new ApiError(answer.status, message, body, isServiceRefusal(answer.text));
+    if (!hasWorked) {
+      const fromService = isServiceRefusal(answer.text);
+      // The words of a proxy's page are for nobody.
+      const message = messageFromBody(fromService ? body : null, `HTTP ${answer.status}`);
+      throw new ApiError(answer.status, message, body, fromService);
     }
     session.keepRenewed(headerText(answer.headers, 'x-murvo-session'), options.token);
     return body;

@@ -135,6 +135,7 @@ const KINDS: ReadonlyMap<string, readonly string[]> = new Map([
   ...Object.entries(DEFAULT_SETTINGS).map(([key, usual]): [string, string[]] => [key, [kindOf(usual)]]),
   ['callsTo', ['string', 'none']],
   ['theme', ['string']],
+  ['preferredMicName', ['string']],
   ['pinnedHistoryIds', ['list']],
   ['preferredMicName', ['string']],
   ['codeWords', ['boolean']],

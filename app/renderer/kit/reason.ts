@@ -33,7 +33,7 @@ const NO_WORDS = /^(?:HTTP )?\d{3}$|^\s*</;
  * words stay as they are; `otherwise` is said when there are none.
  */
 export function reasonOf(reply: { ok?: boolean; message?: string } | null | undefined, otherwise: string): string {
-  const told = reply?.message;
+  const told = reply?.message?.replace(/^Could not load account: /, '');
   if (!told || NO_WORDS.test(told)) return otherwise;
   const phrase = LOG_WORDS.get(told);
   if (phrase === undefined) return told;
