@@ -113,4 +113,6 @@ it('never takes typed text away: neither a save, a refusal nor a rewrite that co
   journal.saveHistoryEdit('a', 'one two');
   await saving.answer(2, { ok: true });
   expect(journal.unsavedText('a')).toBeUndefined();
+  journal.editText('a', 'one two');
+  expect(journal.unsavedText('a')).toBeUndefined();
 });

@@ -59,8 +59,10 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
 
   const historyItems = () => quick.items() ?? [];
   const is = (id: string) => (entry: HistoryEntry) => hid(entry.id) === hid(id);
-  const textOf = (entry: HistoryEntry) =>
-    unsaved.get(hid(entry.id))?.text ?? (entry.final_text || entry.raw_text || '');
+  const savedText = (entry: HistoryEntry) => entry.final_text || entry.raw_text || '';
+  const textOf = (entry: HistoryEntry) => unsaved.get(hid(entry.id))?.text ?? savedText(entry);
+  const find = (id: string): HistoryEntry | undefined =>
+    [hits, quick, full].flatMap((list) => list.items()?.find(is(id)) ?? [])[0];
 
   async function loadHistory(): Promise<Awaited<ReturnType<MurvoBridge['history']>>> {
     const asked = lists.now();
@@ -141,8 +143,7 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
     matches: (entry: HistoryEntry) =>
       `${textOf(entry)} ${entry.raw_text ?? ''}`.toLowerCase().includes(historyQuery.toLowerCase()),
     /** In whichever list holds it; the id may come from a dictation's answer. */
-    find: (id: string): HistoryEntry | undefined =>
-      [hits, quick, full].flatMap((list) => list.items()?.find(is(id)) ?? [])[0],
+    find,
 
     isPinned,
     togglePin(id: string) {
@@ -154,7 +155,11 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
 
     textOf,
     /** None when what stands there is what the service has. An empty text is an edit too. */
-    unsavedText: (id: string): string | undefined => unsaved.get(hid(id))?.text,
+    unsavedText(id: string): string | undefined {
+      const text = unsaved.get(hid(id))?.text;
+      const entry = find(id);
+      return entry && savedText(entry) === text ? undefined : text;
+    },
     editText(id: string, text: string) {
       unsaved.set(hid(id), { text, at: lists.now() });
     },

@@ -42,6 +42,7 @@ export function createProfile({ api, ask }: ProfilePorts) {
     profileIn(await ask(() => api.getWritingProfile())),
   );
   let typed: string | null = null;
+  let saves = 0;
   const about = () => typed ?? profile.value().about;
   const isAboutChanged = () => about() !== profile.value().about;
 
@@ -70,15 +71,18 @@ export function createProfile({ api, ask }: ProfilePorts) {
     /** Something was typed that is not saved. */
     isAboutChanged,
     editAbout(text: string) {
-      typed = text === profile.value().about ? null : text;
+      // A save on its way will put another text there.
+      typed = text === profile.value().about && saves === 0 ? null : text;
     },
     async saveAbout(): Promise<Answer<WritingProfile>> {
       const sent = about();
       if (!isAboutChanged()) return { ok: true, value: profile.value() };
+      saves++;
       const answer = await profile.change({ send: () => save({ about: sent }) });
+      saves--;
       // The service has its own form of the text, but what was typed since stays.
-      if (answer.ok && typed === sent) typed = null;
-      profile.tell();
+      if ((answer.ok && typed === sent) || (saves === 0 && !isAboutChanged())) typed = null;
+      profile.announce();
       return answer;
     },
 

@@ -57,6 +57,18 @@ it('asks in one rhythm, however often the window comes and goes, and reads nothi
   expect(asked.thread).toBe(4);
 });
 
+it('counts no answers as unread that were read while they were counted', async () => {
+  const counting = answeredLater<object>();
+  const { support } = newSupport({ supportUnread: counting.method });
+  support.startSupportPolling();
+  await later();
+  isChatOpen = true;
+  await support.openSupport();
+  counting.answer(0, { ok: true, body: { unread: 2 } });
+  await later(8000);
+  expect(support.unread()).toBe(0);
+});
+
 it('reads four more times after a message, while the chat is in sight', async () => {
   const { support, asked } = newSupport({ supportSend: async () => ({ ok: true, body: {} }) });
   isChatOpen = true;

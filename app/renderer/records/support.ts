@@ -87,8 +87,10 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
 
   async function supportTick() {
     if (isChatOpen()) return void (await loadSupport({ keepPosition: true }));
+    const before = takenAt;
     const answer = await ask(() => api.supportUnread());
-    if (answer?.ok) renderSupportBadge(answer.body.unread);
+    // Whoever has read the chat meanwhile has seen them.
+    if (answer?.ok && takenAt === before) renderSupportBadge(answer.body.unread);
   }
 
   function supportInterval() {

@@ -45,6 +45,21 @@ it('sends no sample without consent, also when it was withdrawn during the recor
   expect([await sample(24_000), voices.hasOwnVoice()]).toEqual([{ ok: true }, true]);
 });
 
+it('keeps a voice that was picked while the list of voices was read', async () => {
+  const reading = answeredLater<object>();
+  const voices = newVoices({
+    voiceCatalogue: reading.method,
+    voiceDelete: async () => ({ ok: true }),
+    voiceSelect: async (selected: string) => ({ ok: true, catalogue: { selected } }),
+  });
+  voices.deleteOwnVoice();
+  await later();
+  await voices.selectVoice('b');
+  reading.answer(0, { selected: 'a' });
+  await later();
+  expect(voices.voiceCatalogue()?.selected).toBe('b');
+});
+
 it('keeps the card through reads that fail, and its unknown fields through changes', async () => {
   let isDown = false;
   const stored = { archetype: 'Clear', axes: { humor: 2 }, made_by: 'hand' };

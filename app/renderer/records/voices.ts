@@ -58,7 +58,11 @@ export function createVoices({ api, ask, findText, wasCorrected }: VoicesPorts) 
   const find = (id: string | undefined) => voices().find((voice) => voice.id === id);
 
   async function loadCatalogue() {
-    voiceCatalogue = (await ask(() => api.voiceCatalogue())) ?? voiceCatalogue;
+    const before = voiceCatalogue?.selected;
+    const told = await ask(() => api.voiceCatalogue());
+    const selected = voiceCatalogue?.selected;
+    // A voice that was picked meanwhile is newer than the answer.
+    if (told) voiceCatalogue = selected === before ? told : { ...told, selected };
     changed.tell();
   }
 

@@ -90,6 +90,8 @@ export function createWhole<Value>(name: string, first: Value, read: () => Promi
     /** With each answer of the service, before anybody draws. */
     onAnswer: answered.hear,
     tell,
+    /** What the store keeps beside the value is to be drawn. */
+    announce: changed.tell,
     /** From an earlier run, until the service answers. */
     restore(value: Value) {
       if (isKnown) return;

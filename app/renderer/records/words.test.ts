@@ -104,6 +104,34 @@ it('keeps the typed self-description over reads and saves', async () => {
   ]);
 });
 
+it('tells of the form that the service gave the self-description, and keeps a text that was put back meanwhile', async () => {
+  const saving = answeredLater<object>();
+  const told = (about: string) => ({ ok: true, body: { about, banned_words: [] } });
+  const profile = createProfile({
+    api: bridge<ProfilePorts['api']>({ getWritingProfile: async () => told('old'), saveWritingProfile: saving.method }),
+    ask,
+  });
+  await profile.loadProfile();
+  let drawn: unknown;
+  profile.onChange(() => {
+    drawn = [profile.about(), profile.isAboutChanged()];
+  });
+  profile.editAbout('old ');
+  profile.saveAbout();
+  await later();
+  saving.answer(0, told('old'));
+  await later();
+  expect(drawn).toEqual(['old', false]);
+
+  profile.editAbout('new');
+  profile.saveAbout();
+  await later();
+  profile.editAbout('old');
+  saving.answer(1, told('new'));
+  await later();
+  expect(drawn).toEqual(['old', true]);
+});
+
 it('saves quick picks of professions together, and goes back to before the first when they are refused', async () => {
   const body = { options: ['a', 'b', 'c'].map((id) => ({ id })), selected_ids: ['a'], max_selected: 2 };
   const saveProfessions = vi.fn(async () => REFUSED);
