@@ -66,6 +66,14 @@ it('hands the window to the first launch and takes it back, with the screen it h
   expect(told).toEqual([['ob', true], ['obPanel', 'auth'], ['ob', false], ['active'], ['screen', 'home']]);
 });
 
+it('shows its screen again when the first launch ends without a connection', () => {
+  u2.show('notes');
+  u2.show('auth');
+  told = [];
+  u2.engine.showPanel('offline');
+  expect(told.at(-1)).toEqual(['screen', 'notes']);
+});
+
 it('says that the service is away for as long as it is, wherever the person goes', () => {
   state = 'unreachable';
   u2.engine.showPanel('offline');

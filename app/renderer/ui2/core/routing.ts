@@ -83,9 +83,15 @@ export const joinRouting: Join<'screen' | 'show' | 'isActive' | 'isOb' | 'announ
       return;
     }
     followReach();
+    const wasFirstLaunch = owner === 'firstLaunch';
     setOwner('window');
+    if (ownSwitch) return;
     const name = screenOf(panel);
-    if (!name || ownSwitch) return;
+    if (!name) {
+      // The screen was left for the first launch, and is seen again.
+      if (wasFirstLaunch) emit('screen', screen);
+      return;
+    }
     // The service is back, and nothing changes for whoever was here all the time.
     if (before === 'offline' && name === screen) return;
     screen = name;

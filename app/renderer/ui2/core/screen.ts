@@ -48,7 +48,11 @@ export function createScreen(u2: U2, name: Screen, { view, enter, leave, isBusy 
     ends = enter?.() ?? [];
     draw();
   });
-  const isInField = () => u2.section(name).contains(document.activeElement?.closest(FIELDS) ?? null);
+  /** A sheet over the screen belongs to it. */
+  const isInField = () => {
+    const field = document.activeElement?.closest(FIELDS) ?? null;
+    return u2.section(name).contains(field) || u2.overlay.contains(field);
+  };
   u2.engine.panels.busyWhile(panelOf(name), () => isInField() || isBusy?.() === true);
   u2.on('ob', (shown) => void (shown && away()));
   u2.on('lang', draw);
