@@ -2,7 +2,9 @@ import { spawn } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
+import { reasonOf } from '../core/errors';
 import { finishLasting, makePrivateFolder } from '../core/files';
+import type { Logger } from '../core/logger';
 import type { ShellApp, ShellFolders, ShellWindow, SlowCall } from './contract';
 import { createEmitter } from './events';
 import type { Host } from './host';
@@ -32,10 +34,15 @@ function downloadsFolder(home: string): string {
   return path.join(home, 'Downloads');
 }
 
-export function findFolders(program: string): ShellFolders {
+export function findFolders(program: string, logger: Pick<Logger, 'warn'>): ShellFolders {
   const home = os.homedir();
   const userData = path.join(process.env.XDG_CONFIG_HOME || path.join(home, '.config'), 'murvo');
-  makePrivateFolder(userData);
+  try {
+    makePrivateFolder(userData);
+  } catch (failure) {
+    // Of another person, or on a disk that takes nothing: everything works, but is forgotten.
+    logger.warn(`the data folder can't be used, so nothing outlasts this run: ${reasonOf(failure)}`);
+  }
   const resources = path.resolve(program, '..');
   return { userData, program, resources, home, downloads: downloadsFolder(home) };
 }

@@ -25,7 +25,7 @@ const WINDOW_NEWS = ['state', 'message', 'loading', 'loaded', 'failed', 'gone', 
 
 /** The host starts in the next turn of the event loop, so that a copy that finds another one running starts none. */
 export function createShell({ version, logger, program }: ShellOptions): Shell {
-  const folders = findFolders(program);
+  const folders = findFolders(program, logger);
   const failed = (error: unknown) =>
     logger.warn(`a listener of the shell failed: ${error instanceof Error ? error.stack : String(error)}`);
 

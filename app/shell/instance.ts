@@ -54,21 +54,30 @@ export function createInstanceLock(folder: string): InstanceLock {
     }
   }
 
+  function hold(commandLine: readonly string[]): boolean {
+    const { flock, mkfifo } = systemCalls();
+    // Stays open for the life of the process: the lock goes with it.
+    const lock = openSync(file, 'a', 0o600);
+    if (flock(lock, EXCLUSIVE_AT_ONCE) !== 0) {
+      closeSync(lock);
+      tell(commandLine);
+      return false;
+    }
+    // There already from the last run, as a rule.
+    mkfifo(pipe, 0o600);
+    // Open for writing too, or each visitor that leaves would end the stream.
+    reader = openSync(pipe, constants.O_RDWR | constants.O_NONBLOCK);
+    return true;
+  }
+
   return {
     hold(commandLine) {
-      const { flock, mkfifo } = systemCalls();
-      // Stays open for the life of the process: the lock goes with it.
-      const lock = openSync(file, 'a', 0o600);
-      if (flock(lock, EXCLUSIVE_AT_ONCE) !== 0) {
-        closeSync(lock);
-        tell(commandLine);
-        return false;
+      try {
+        return hold(commandLine);
+      } catch {
+        // Where no file can be written, nobody else holds it either.
+        return true;
       }
-      // There already from the last run, as a rule.
-      mkfifo(pipe, 0o600);
-      // Open for writing too, or each visitor that leaves would end the stream.
-      reader = openSync(pipe, constants.O_RDWR | constants.O_NONBLOCK);
-      return true;
     },
     onLaunch,
   };

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect } from 'vitest';
 import { test } from '../desktop/testing';
@@ -22,6 +22,13 @@ test('comes to the front when it is started again', async ({ desktop, murvo }) =
   await editor.focus();
   expect(await murvo.startAgain()).toBe(0);
   await until('Murvo to have the focus', async () => (await desktop.input.focusedWindow()) === window);
+});
+
+test('starts and quits also when its data folder takes nothing', async ({ murvo }) => {
+  rmSync(murvo.data, { recursive: true });
+  writeFileSync(murvo.data, '');
+  await murvo.start();
+  expect(await murvo.quit()).toBe(0);
 });
 
 test('leaves no process when it quits', async ({ murvo }) => {
