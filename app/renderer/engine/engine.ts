@@ -59,13 +59,18 @@ export function createEngine(api: MurvoBridge, page: Document) {
     home.setHomeState(next);
     homeStateSet.tell(next);
   }
+  /** What the home shows of them. Whatever could not be read at the start is asked for again when the service is back. */
+  function openRecords() {
+    records.support.startSupportPolling();
+    if (!records.dictionary.isKnown()) records.dictionary.loadDictionary();
+    home.restoreLastResult();
+  }
   function applyState(next: StateSnapshot) {
     environment.setEnvironment(next.environment);
     account.applyState(next);
     pickers.follow(next.state === 'main');
     if (next.state === 'auth') records.accountLeft();
-    if (next.state === 'main') records.support.startSupportPolling();
-    if (next.account && !home.lastResult()) home.restoreLastResult();
+    if (next.state === 'main') openRecords();
     stateApplied.tell();
   }
 
@@ -98,7 +103,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
   });
   const home = createHome({
     ...shown,
-    api: { history: records.journal.loadHistory },
+    journal: records.journal,
     spokenLanguage: () => choices.value('source'),
     pairLabels: choices.pairLabels,
     isInSight,
@@ -193,7 +198,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
       activity,
       environment,
       text: language.text,
-      restoreLastResult: home.restoreLastResult,
+      recovered: home.recovered,
       syncMaximised: (yes) => page.body.classList.toggle('is-maximised', yes),
       syncFullScreen: (yes) => page.body.classList.toggle('is-fullscreen', yes),
     });

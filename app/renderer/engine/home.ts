@@ -1,10 +1,8 @@
-import type { MurvoBridge } from '../../shared/channels';
 import type { DictateReply, DictationResult } from '../../shared/dictation';
 import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
-import { ask } from '../kit/ask';
-import { latest } from '../kit/latest';
 import { reasonOf } from '../kit/reason';
+import type { Journal } from '../records/journal';
 
 export type HomeState = 'idle' | 'listening' | 'processing' | 'result';
 
@@ -38,7 +36,7 @@ export interface AnsweredTake {
 }
 
 export interface HomePorts {
-  api: Pick<MurvoBridge, 'history'>;
+  journal: Pick<Journal, 'loadOnce' | 'loadHistory' | 'historyItems'>;
   setHomeState(next: HomeState): void;
   renderResult(): void;
   showNotice(text: string, isError?: boolean): void;
@@ -52,27 +50,24 @@ export type Home = ReturnType<typeof createHome>;
 
 const SPONTANEOUS: AnsweredTake = { voice: null, startedInWindow: false, standing: 'current' };
 
-/** The newest text of the journal, whatever shape the answer has. */
-function newestText(items: unknown): string {
-  const newest: unknown = Array.isArray(items) ? items[0] : null;
-  if (typeof newest !== 'object' || newest === null) return '';
-  const { final_text: final, raw_text: raw } = newest as Record<string, unknown>;
-  return [final, raw].find((text): text is string => typeof text === 'string' && text.trim() !== '') ?? '';
-}
-
 /** The stage of a dictation, and the record behind the result. */
-export function createHome(ports: HomePorts) {
+export function createHome({ journal, ...ports }: HomePorts) {
   let homeState: HomeState = 'idle';
   let resultData: ResultRecord | null = null;
   let lastResult = '';
   let results = 0;
-  const restoring = latest();
   const voiceText = createAnnouncer<[text: string | null, target: VoiceTarget]>('voice text');
   const lastChanged = createAnnouncer<[text: string]>('last result');
 
   function setLastResult(text: string) {
     lastResult = text;
     lastChanged.tell(text);
+  }
+
+  function takeNewest() {
+    const [newest] = journal.historyItems();
+    const text = [newest?.final_text, newest?.raw_text].find((one) => one?.trim());
+    if (text) setLastResult(text);
   }
 
   function setResult(data: Omit<ResultRecord, 'number'>) {
@@ -137,14 +132,16 @@ export function createHome(ports: HomePorts) {
       return hasText;
     },
 
-    /** From the journal: what was dictated before this page, or sent after an outage. */
+    /** What was dictated before this page. */
     async restoreLastResult() {
+      await journal.loadOnce();
+      if (!lastResult) takeNewest();
+    },
+    /** What had waited for a connection was sent, and stands in the journal now. */
+    async recovered() {
       const before = results;
-      const isNewest = restoring();
-      const answer = await ask(() => ports.api.history());
-      if (!isNewest()) return;
-      const text = answer?.ok ? newestText(answer.items) : '';
-      if (text && results === before) setLastResult(text);
+      const { ok } = await journal.loadHistory();
+      if (ok && results === before) takeNewest();
     },
     voiceEnded: (target: VoiceTarget) => voiceText.tell(null, target),
   };

@@ -21,7 +21,7 @@ export interface PushPorts {
   text(key: TextKey): string;
   syncMaximised(yes: boolean): void;
   syncFullScreen(yes: boolean): void;
-  restoreLastResult(): void;
+  recovered(): void;
 }
 
 /** What the main process tells the window, and who gets it. */
@@ -40,7 +40,7 @@ export function wireMainEvents({ api, page, recorder, text, ...ports }: PushPort
   api.onError((error) => complain(error, 'genericError'));
   api.onRecovered(() => {
     page.showNotice(text('recoveredDictation'));
-    ports.restoreLastResult();
+    ports.recovered();
   });
   api.onOpenTab((open) => page.openTab(open?.tab ?? ''));
   api.onEnvironment((report) => ports.environment.setEnvironment(report));

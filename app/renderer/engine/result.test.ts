@@ -21,7 +21,7 @@ function newResult() {
   const shared = { setHomeState, showNotice, renderResult: () => {}, text: (key: string) => key };
   const home = createHome({
     ...shared,
-    api: { history: async () => ({ ok: true, items: [] }) },
+    journal: { loadOnce: async () => {}, loadHistory: async () => ({ ok: true, items: [] }), historyItems: () => [] },
     spokenLanguage: () => 'auto',
     pairLabels: choices.pairLabels,
     isInSight: () => true,

@@ -80,7 +80,6 @@ function createRig() {
     liveUp: say('liveUp'),
     localUp: say('localUp'),
     localAudio: say('localAudio'),
-    history: async () => ({ ok: true as const, items: [] }),
     dictate: (audio: unknown, options: { liveSerial?: number; voice?: boolean } = {}) => {
       calls.push(`dictate ${options.liveSerial}`);
       return dictate(audio as ArrayBuffer, options);
@@ -92,7 +91,7 @@ function createRig() {
   };
   const complain = (key: string) => void notices.push(key);
   const home = createHome({
-    api,
+    journal: { loadOnce: async () => {}, loadHistory: async () => ({ ok: true, items: [] }), historyItems: () => [] },
     setHomeState: (next) => {
       homes.push(next);
       home.setHomeState(next);

@@ -5,7 +5,6 @@ import { joinClock } from './clock';
 import { joinDaily } from './daily';
 import { joinEngineEvents } from './engine-events';
 import { joinIcons } from './icons';
-import { joinJournal } from './journal';
 import { joinKeys } from './keys';
 import { joinLanguages } from './languages';
 import { joinRouting } from './routing';
@@ -22,6 +21,5 @@ export const CORE = [
   joinRouting,
   joinEngineEvents,
   joinApps,
-  joinJournal,
   joinDaily,
 ] as const;
