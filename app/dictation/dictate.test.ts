@@ -402,4 +402,14 @@ describe('a session that has run out', () => {
     expect(await reply).toMatchObject({ ok: false, kept: true });
     expect(sent).toEqual([]);
   });
+
+  it('nor is an answer that comes late remembered for the other one', async () => {
+    let answer: (given: unknown) => void = () => {};
+    const { rig } = start([new Promise((resolve) => (answer = resolve))]);
+    const { reply } = await say(rig);
+    signIn(rig, 'bob');
+    answer(words('Hello'));
+    expect(await reply).toMatchObject({ ok: true });
+    expect([rig.pasted, rig.shown.last, rig.facts]).toEqual([['Hello'], null, {}]);
+  });
 });

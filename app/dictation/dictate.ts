@@ -37,6 +37,8 @@ export interface DictatePorts {
   autoPaste(text: string, historyId: string | null | undefined): Promise<PasteOutcome>;
   rememberLangPair(spoken: string | undefined, written: string | undefined): void;
   localEar: Pick<LocalEar, 'handleDictateLocal'> | null;
+  /** Who is signed in; see `ownerOf`. */
+  owner(): string | null;
   /** The program quits, and no answer would reach it. */
   leaving(): boolean;
 }
@@ -131,13 +133,15 @@ export function createDictate(ports: DictatePorts) {
       outcome.nothingComes(take);
       return { ok: true as const, result };
     }
+    // Whoever has signed in meanwhile has another journal.
+    const historyId = (take.owner === ports.owner() && id) || null;
     // An older take's text too: the person did say the words.
-    const paste = options.keepInApp ? null : await ports.autoPaste(final, id);
+    const paste = options.keepInApp ? null : await ports.autoPaste(final, historyId);
     const { sourceLanguage: source = 'auto', outputLanguage } = params;
     const dictation = {
       text: final,
       raw: raw?.trim() || final,
-      historyId: id || null,
+      historyId,
       source,
       spoken: language || source,
       output: outputLanguage || null,

@@ -64,7 +64,13 @@ export function createDictation(ports: DictationPorts) {
     pastedAt: insertion.pastedAt,
     send: (push, payload) => mainWindow.send(push, payload),
   });
-  const outcome = createOutcome({ ...ports, takes, pastedAt: insertion.pastedAt, keptForRetry: kept.keptForRetry });
+  const outcome = createOutcome({
+    ...ports,
+    takes,
+    owner,
+    pastedAt: insertion.pastedAt,
+    keptForRetry: kept.keptForRetry,
+  });
   const recording = createRecording({
     ...ports,
     takes,
@@ -83,6 +89,7 @@ export function createDictation(ports: DictationPorts) {
   const dictate = createDictate({
     ...ports,
     leaving: () => leaving,
+    owner,
     outcome,
     kept,
     send: createDictationRequest({ ...ports, outcome, kept, handleUnauthorized: account.handleUnauthorized }),

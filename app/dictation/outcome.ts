@@ -61,6 +61,8 @@ export interface OutcomePorts {
   iconFor(cls: string): string | null;
   rememberHistoryFacts(historyId: string, facts: HistoryFacts): void;
   keptForRetry(): string | null;
+  /** Who is signed in; see `ownerOf`. */
+  owner(): string | null;
 }
 
 export type Outcome = ReturnType<typeof createOutcome>;
@@ -134,6 +136,7 @@ export function createOutcome(ports: OutcomePorts) {
   }
 
   function remember(take: Take, dictation: LastDictation, ms: number): void {
+    if (take.owner !== ports.owner()) return;
     const { historyId, ear = 'cloud', earMs, writerMs = 0 } = dictation;
     if (historyId && ms > 0) {
       ports.rememberHistoryFacts(historyId, { ear, ms, ...(earMs !== undefined && { earMs, writerMs }) });
