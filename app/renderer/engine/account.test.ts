@@ -21,6 +21,7 @@ it.each<[string, StateSnapshot, Panel, Panel]>([
   ['a first launch, whatever else is wrong', snapshot('unreachable', false), 'dictate', 'welcome'],
   ['no connection', snapshot('unreachable'), 'notes', 'offline'],
   ['nobody signed in', snapshot('auth'), 'offline', 'auth'],
+  ['nobody signed in, and no connection', { ...snapshot('unreachable'), email: null }, 'auth', 'auth'],
   ['signed in, on a panel of the app', snapshot('main'), 'history', 'history'],
   ['signed in, on the sign-in', snapshot('main'), 'auth', 'dictate'],
 ])('shows the right panel: %s', (_case, state, before, after) => {

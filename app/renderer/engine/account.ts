@@ -37,8 +37,9 @@ export function createAccount(ports: AccountPorts) {
 
   function route(next: StateSnapshot): Panel | null {
     if (!next.settings.welcomed) return 'welcome';
+    // Without the service too, the window is for those who are signed in: it still holds what the last account left there.
+    if (next.state === 'auth' || (next.state === 'unreachable' && next.email === null)) return 'auth';
     if (next.state === 'unreachable') return 'offline';
-    if (next.state === 'auth') return 'auth';
     const open = ports.panels.currentTab();
     if (open === 'offline') return ports.panels.afterOutage();
     return isInsideApp(open) ? null : 'dictate';

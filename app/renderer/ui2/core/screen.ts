@@ -8,7 +8,10 @@ type End = () => unknown;
 export interface ScreenParts {
   /** Draws from what is there already; never waits. */
   view(): unknown;
-  /** Each time the window turns to the screen, also when it was there. What it gives back ends with the visit. */
+  /**
+   * Each time the window turns to the screen, also when it was there. What it gives back ends with the visit. An outage neither
+   * ends nor begins one: what could not be read is to be read again at `offline` with false.
+   */
   enter?(): readonly End[] | undefined;
   leave?(): void;
   /**
