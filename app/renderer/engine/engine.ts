@@ -62,7 +62,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
   /** What the home shows of them. Whatever could not be read at the start is asked for again when the service is back. */
   function openRecords() {
     records.support.startSupportPolling();
-    if (!records.dictionary.isKnown()) records.dictionary.loadDictionary();
+    records.words.loadOnce();
     home.restoreLastResult();
   }
   function applyState(next: StateSnapshot) {

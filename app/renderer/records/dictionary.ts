@@ -42,6 +42,7 @@ export function createDictionary({ api, ask }: DictionaryPorts) {
   return {
     dictionaryTerms: words.value,
     isKnown: words.isKnown,
+    isRead: words.isRead,
     isLoading: words.isLoading,
     hasFailed: words.hasFailed,
     onChange: words.onChange,

@@ -51,6 +51,7 @@ export function createNotes({ api, ask }: NotesPorts) {
   const saveFailed = createAnnouncer<[id: string, message: string | undefined]>('a note that was not saved');
   const unsaved = new Map<string, Unsaved>();
   const savedAt = new Map<string, string>();
+  const deleted = new Set<string>();
   let loaded = false;
   let failure: Refusal | null = null;
 
@@ -141,6 +142,7 @@ export function createNotes({ api, ask }: NotesPorts) {
     /** Gone at once, with what was not saved; both come back when the service refuses. */
     async noteDelete(id: string): ReturnType<MurvoBridge['noteDelete']> {
       clearTimeout(unsaved.get(id)?.timer);
+      deleted.add(id);
       const deletion = lists.change(`gone ${id}`, (all) => all.filter((note) => note.id !== id));
       changed.tell();
       const answer = (await inTurn(id, () => ask(() => api.noteDelete(id)))) ?? NO_ANSWER;
@@ -149,6 +151,7 @@ export function createNotes({ api, ask }: NotesPorts) {
         unsaved.delete(id);
         deletion.done();
       } else {
+        deleted.delete(id);
         deletion.takeBack();
         save(id);
       }
@@ -163,7 +166,8 @@ export function createNotes({ api, ask }: NotesPorts) {
       const now = new Date().toISOString();
       const { note: kept = answer.body } = answer.body as { note?: Partial<NoteRecord> };
       const made = { id: '', title: '', body, pinned: false, created_at: now, updated_at: now, ...kept };
-      if (made.id) {
+      // A list may have shown it before this answer came, and the person deleted it there.
+      if (made.id && !deleted.has(made.id)) {
         const add = (all: readonly NoteRecord[]) => (all.some(({ id }) => id === made.id) ? all : [made, ...all]);
         lists.change(`made ${made.id}`, add).done();
         changed.tell();

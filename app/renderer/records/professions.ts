@@ -91,6 +91,7 @@ export function createProfessions({ api, ask, findText }: ProfessionsPorts) {
     /** In the catalogue's order. */
     selected: () => catalogue.value().options.filter(({ id }) => selectedIds().includes(id)),
     isKnown: catalogue.isKnown,
+    isRead: catalogue.isRead,
     isLoading: catalogue.isLoading,
     hasFailed: catalogue.hasFailed,
     onChange: catalogue.onChange,

@@ -30,6 +30,7 @@ export function createWhole<Value>(name: string, first: Value, read: () => Promi
   let shown = first;
   let edits: readonly Edit<Value>[] = [];
   let isKnown = false;
+  let isRead = false;
   let readAt = 0;
   let failure: Refusal | null = null;
   /** Counts edits and failed reads, to tell which came first. */
@@ -53,6 +54,7 @@ export function createWhole<Value>(name: string, first: Value, read: () => Promi
   function take(value: Value) {
     kept = value;
     isKnown = true;
+    isRead = true;
     readAt = Date.now();
     answered.tell(value);
   }
@@ -82,6 +84,8 @@ export function createWhole<Value>(name: string, first: Value, read: () => Promi
     kept: () => kept,
     /** False: what is shown is only a beginning. */
     isKnown: () => isKnown,
+    /** The service itself has told it in this run. */
+    isRead: () => isRead,
     /** The first read is out; later ones replace what is there without a word. */
     isLoading,
     hasFailed,

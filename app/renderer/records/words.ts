@@ -32,7 +32,13 @@ interface Snapshot {
  * there at once, and the service's answers replace it list by list.
  */
 export function createWords({ dictionary, profile, people, roles, professions, ...ports }: WordsPorts) {
-  let loading: Promise<void> | null = null;
+  const lists = [
+    { isRead: dictionary.isRead, read: dictionary.loadDictionary },
+    { isRead: profile.isRead, read: profile.loadProfile },
+    { isRead: people.isRead, read: people.load },
+    { isRead: roles.isRead, read: roles.load },
+    { isRead: professions.isRead, read: professions.loadProfessions },
+  ];
 
   function fromSnapshot(key: string) {
     let kept: Partial<Snapshot>;
@@ -66,25 +72,18 @@ export function createWords({ dictionary, profile, people, roles, professions, .
     }
   }
 
-  async function load() {
+  async function load(wanted: typeof lists): Promise<void> {
+    if (wanted.length === 0) return;
     // The answers belong to whoever is signed in now.
     const key = `murvo.words.v1:${ports.email()}`;
     fromSnapshot(key);
-    await Promise.all([
-      dictionary.loadDictionary(),
-      profile.loadProfile(),
-      people.load(),
-      roles.load(),
-      professions.loadProfessions(),
-    ]);
+    await Promise.all(wanted.map(({ read }) => read()));
     toSnapshot(key);
-    loading = null;
   }
 
   return {
-    loadWords(): Promise<void> {
-      loading ??= load();
-      return loading;
-    },
+    loadWords: () => load(lists),
+    /** Only what the service has not told in this run. */
+    loadOnce: () => load(lists.filter(({ isRead }) => !isRead())),
   };
 }
