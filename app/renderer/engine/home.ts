@@ -76,7 +76,7 @@ export function createHome({ journal, ...ports }: HomePorts) {
   }
 
   /** A new text for the same result. Gives whether that result still stands: a newer one keeps its own. */
-  function changeResult(number: number, changes: Partial<Pick<ResultRecord, 'styled' | 'corrected'>>): boolean {
+  function changeResult(number: number, changes: Partial<Pick<ResultRecord, 'styled' | 'corrected' | 'to'>>): boolean {
     if (resultData?.number !== number) return false;
     resultData = { ...resultData, ...changes };
     setLastResult(resultData.styled);

@@ -58,6 +58,21 @@ it('puts no late text of an older dictation under a newer one', async () => {
   expect(home.resultData()).toMatchObject({ id: 'h2', styled: 'Two.' });
 });
 
+it('knows the language of a rewritten text, for whoever translates or speaks it', async () => {
+  const { choices, home, result } = newResult();
+  home.setResult(spoken);
+  for (const [output, to] of [
+    ['de', 'DE'],
+    ['', 'EN'],
+  ] as const) {
+    choices.setPick('output', output);
+    const rewriting = result.restyleResult();
+    answer(rewritten('x'));
+    await rewriting;
+    expect(home.resultData()).toMatchObject({ from: 'EN', to });
+  }
+});
+
 it('leaves the text alone when a rewrite is refused, and tells why', async () => {
   const { home, result } = newResult();
   home.setResult(spoken);

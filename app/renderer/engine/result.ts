@@ -73,7 +73,11 @@ export function createResult(ports: ResultPorts) {
       complain(answer?.ok ? null : answer);
       return 'refused';
     }
-    home.changeResult(result.number, { styled: answer.text, corrected: answer.corrected || result.corrected });
+    home.changeResult(result.number, {
+      styled: answer.text,
+      corrected: answer.corrected || result.corrected,
+      to: request.outputLanguage.toUpperCase() || result.from,
+    });
     ports.renderResult();
     return 'written';
   }
