@@ -71,7 +71,9 @@ async function openReturnAddress(language: string) {
     const error = query.get('error');
     response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', Connection: 'close' });
     response.end(oauthResultPage(Boolean(code) && !error, language));
-    settle(code ? { code } : { failure: error || 'no code' });
+    // Browsers and port scanners ask for more than the way back.
+    if (code) settle({ code });
+    else if (error) settle({ failure: error });
   });
   const redirectUri = await listen(server);
   const timer = setTimeout(() => settle({ failure: 'timeout' }), BROWSER_TIMEOUT_MS);

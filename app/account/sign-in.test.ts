@@ -152,6 +152,7 @@ describe('signing in through Google', () => {
   it('takes the code to the service, with the same return address and the verifier of the challenge', async () => {
     const run = await program({ '/auth/google/desktop': TOKEN }, { language: 'de' });
     const reply = run.googleSignIn('merge');
+    await comeBack(run, 'favicon.ico');
     const { redirect, page } = await comeBack(run, '?code=c1');
     expect(await reply).toEqual({ ok: true });
     expect(redirect).toMatch(/^http:\/\/127\.0\.0\.1:\d+$/);
@@ -170,7 +171,6 @@ describe('signing in through Google', () => {
   it.each([
     ['?error=access_denied', TOKEN, { ok: false, cancelled: true }, 'Sign-in cancelled'],
     ['?error=server_error', TOKEN, { ok: false, status: 0, message: 'server_error' }, 'Sign-in cancelled'],
-    ['', TOKEN, { ok: false, status: 0, message: 'no code' }, 'Sign-in cancelled'],
     [
       '?code=1',
       [409, { detail: question }],
