@@ -53,7 +53,11 @@ export function joinWindows(made: Base & AccountParts & Features & DictationPart
     session,
     triggers,
     send: mainWindow.send,
-    pushState: account.pushState,
+    pushState(asker) {
+      account.pushState(asker);
+      // It names the shortcut that works now.
+      pill.followShortcut();
+    },
     watchClipboard: clips.startClipboardWatch,
   });
 
@@ -102,6 +106,7 @@ export function joinWindows(made: Base & AccountParts & Features & DictationPart
     tray,
     agents: agentCards(agents),
     calls,
+    shortcutInForce: () => triggers.hotkeyState().active,
     pushToTalkRuns: triggers.platformPttStarted,
     dictation: {
       ...dictation.forPill,

@@ -19,7 +19,7 @@ import { createPillVisibility, type PillVisibilityPorts } from './visibility';
 import { createPillWindow } from './window';
 
 export interface PillPorts
-  extends Pick<PillStatePorts, 'pushToTalkRuns'>,
+  extends Pick<PillStatePorts, 'shortcutInForce' | 'pushToTalkRuns'>,
     Pick<PillListPorts, 'recentClips'>,
     Pick<PillVerbPorts, 'insert' | 'copy' | 'addDictionaryTerm' | 'tray'> {
   shell: Pick<Shell, 'createWindow' | 'displays' | 'colours' | 'menus'>;
@@ -81,9 +81,11 @@ export function createPill(ports: PillPorts) {
     /** Once, behind the main window. */
     create(): void {
       window.createHudWindow();
-      shell.colours.onChange(() => {
-        if (states.hudLastState() === 'idle') states.renew();
-      });
+      shell.colours.onChange(visibility.renewAtRest);
+    },
+    /** Told when it may be another one than before. */
+    followShortcut(): void {
+      if (states.shortcutIsNew()) visibility.renewAtRest();
     },
     sendHud: states.sendHud,
     hudLastState: states.hudLastState,

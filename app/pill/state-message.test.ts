@@ -17,6 +17,18 @@ describe('what the pill is told', () => {
     expect(pill.shown()).not.toHaveProperty('keyLabel');
   });
 
+  it('names the shortcut that works now, the person’s own when none does', () => {
+    const pill = startPill();
+    for (const inForce of ['Control+Alt+Space', null]) {
+      pill.world.shortcutInForce = inForce;
+      pill.followShortcut();
+      expect(pill.shown()?.hotkey).toBe(inForce ?? 'Control+Space');
+    }
+    const told = pill.messages().length;
+    pill.followShortcut();
+    expect(pill.messages()).toHaveLength(told);
+  });
+
   it.each([
     [undefined, true, 'dark'],
     [undefined, false, 'dark'],

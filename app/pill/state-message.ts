@@ -13,6 +13,8 @@ export interface PillStatePorts {
   colours: Pick<ColourScheme, 'isDark'>;
   t(key: string): string;
   settings(): Pick<Settings, 'theme' | 'globalShortcut' | 'pushToTalk' | 'uiLanguage'>;
+  /** A fallback while another program has the person's own; none when there is no free one either. */
+  shortcutInForce(): string | null;
   /** The system's own push-to-talk listener. */
   pushToTalkRuns(): boolean;
   dictation: Pick<PillDictation, 'recordingActive'>;
@@ -32,6 +34,9 @@ export function createPillStates(ports: PillStatePorts) {
   let lastExtra: object = {};
   let isMuted = false;
   let sent = 0;
+  let toldHotkey = '';
+
+  const hotkeyNow = () => ports.shortcutInForce() ?? settings().globalShortcut;
 
   function themeNow(): 'light' | 'dark' {
     const { theme } = settings();
@@ -40,14 +45,16 @@ export function createPillStates(ports: PillStatePorts) {
 
   /** Everything that the page needs: it can ask for nothing while it draws. */
   function send(): void {
-    const { globalShortcut, pushToTalk, uiLanguage } = settings();
-    const keys = { globalShortcut, pushToTalk, pushToTalkRuns: ports.pushToTalkRuns() };
+    const { pushToTalk, uiLanguage } = settings();
+    const hotkey = hotkeyNow();
+    toldHotkey = hotkey;
+    const keys = { globalShortcut: hotkey, pushToTalk, pushToTalkRuns: ports.pushToTalkRuns() };
     window.push('hud-state', {
       state: last,
       muted: isMuted,
       theme: themeNow(),
       flat: window.isFlat(),
-      hotkey: globalShortcut,
+      hotkey,
       ...(ports.platform.id === 'darwin' && hudMacKeys(keys)),
       lang: uiLanguage || 'en',
       strings: hudStrings(t),
@@ -84,6 +91,7 @@ export function createPillStates(ports: PillStatePorts) {
     sendHud,
     /** Says the last state once more, as everything stands now. */
     renew: send,
+    shortcutIsNew: () => hotkeyNow() !== toldHotkey,
     hudLastState: () => last,
     /** Tells whether anything was said meanwhile. */
     messagesSent: () => sent,

@@ -69,6 +69,7 @@ export function startPill(change: Partial<PillPorts> = {}) {
     answerDueAt: 0,
     kept: null as string | null,
     roles: [] as PillListItem[],
+    shortcutInForce: null as string | null,
   };
   let crossed = () => {};
   const log: string[] = [];
@@ -173,6 +174,7 @@ export function startPill(change: Partial<PillPorts> = {}) {
     copy,
     recentClips: async () => [],
     addDictionaryTerm: async () => ({ ok: true }),
+    shortcutInForce: () => world.shortcutInForce,
     pushToTalkRuns: () => false,
     ...change,
   });

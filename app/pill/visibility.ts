@@ -155,6 +155,10 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
 
   return {
     applyHudVisibility,
+    /** For colours and keys. Another state brings them along, and so does coming back to the screen. */
+    renewAtRest(): void {
+      if (hudLastState() === 'idle' && hudVisible()) states.renew();
+    },
     clearHudDoneTimer,
     /** Takes a "done" pill to rest, but not from under the pointer. */
     armHudDoneTimer,
