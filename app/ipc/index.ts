@@ -28,13 +28,14 @@ import { traitsHandlers } from './traits';
 import { voiceHandlers } from './voice';
 import { createVoiceMessages, type VoiceMessagePorts } from './voice-messages';
 import { windowHandlers, windowReports } from './window';
-import { wordsHandlers } from './words';
+import { type WordsPorts, wordsHandlers } from './words';
 import { type WritingPorts, writingHandlers } from './writing';
 
 export interface MainHandlerPorts
   extends Pick<SystemPorts, 'installUpdate'>,
     Pick<AgentPorts, 'agents' | 'agentSpeechPlayed'>,
     Pick<CallsPorts, 'calls' | 'models' | 'recording'>,
+    Pick<WordsPorts, 'rolesChanged'>,
     Pick<WritingPorts, 'autoPaste'>,
     Pick<VoiceMessagePorts, 'deviceIdentity' | 'voiceClips' | 'clipboard' | 'appIconImage'>,
     Omit<InsertionPorts, 'mainWindow' | 'mac' | 'displays' | 'openExternal'> {

@@ -146,6 +146,7 @@ export async function startHandlers({ mac, downloads = '/nowhere', ...given }: G
     authedCall,
     apiClient,
     words,
+    rolesChanged: () => note('roles changed'),
     addDictionaryTerm: createAddDictionaryTerm({ logger, words, apiClient }),
     shell,
     mainWindow: { window: () => window, putAway: () => note('put away') } as unknown as MainHandlerPorts['mainWindow'],

@@ -18,6 +18,8 @@ export interface WordsPorts {
   logger: Pick<Logger, 'info'>;
   words: Pick<ReturnType<typeof createWordsCalls>, 'wordsCall'>;
   apiClient: ApiClient;
+  /** Other places offer them too. */
+  rolesChanged(): void;
 }
 
 type WordsChannels =
@@ -42,7 +44,8 @@ type Needed = readonly [value: string, status: number, message: string];
 const named = (name: string): Needed => [name, 422, 'name must not be empty'];
 
 /** What the service writes the person's texts with: professions, profile, people and roles. */
-export function wordsHandlers({ logger, words, apiClient }: WordsPorts): Pick<RequestHandlers, WordsChannels> {
+export function wordsHandlers(ports: WordsPorts): Pick<RequestHandlers, WordsChannels> {
+  const { logger, words, apiClient } = ports;
   const { wordsCall } = words;
 
   /** `done` is the log line of a change: never the person's own words. */
@@ -56,6 +59,16 @@ export function wordsHandlers({ logger, words, apiClient }: WordsPorts): Pick<Re
     if (missing) return wordsRefusal(missing[1], missing[2], shape);
     const reply = await wordsCall(channel, request, shape);
     if (reply.ok) logger.info(`words: ${done}`);
+    return reply;
+  }
+
+  async function changeRoles(
+    channel: WordsChannels,
+    what: { needed: readonly Needed[]; done: string },
+    request: AccountWork<unknown>,
+  ) {
+    const reply = await change(channel, WORDS_NO_ROLES, what, request);
+    if (reply.ok) ports.rolesChanged();
     return reply;
   }
 
@@ -120,21 +133,21 @@ export function wordsHandlers({ logger, words, apiClient }: WordsPorts): Pick<Re
     'role-create': (asked) => {
       const [name, note, preset] = [trimmed(asked.name), text(asked.note), trimmed(asked.preset)];
       const done = `role added${preset && ` from trade ${preset}`}`;
-      return change('role-create', WORDS_NO_ROLES, { needed: [named(name)], done }, (base, token) =>
+      return changeRoles('role-create', { needed: [named(name)], done }, (base, token) =>
         apiClient.createRole(base, token, name, note, preset),
       );
     },
     'role-update': (asked) => {
       const [id, name, note] = [pathId(asked.id), trimmed(asked.name), text(asked.note)];
       const needed: Needed[] = [[id, 0, 'no role id'], named(name)];
-      return change('role-update', WORDS_NO_ROLES, { needed, done: 'role updated' }, (base, token) =>
+      return changeRoles('role-update', { needed, done: 'role updated' }, (base, token) =>
         apiClient.updateRole(base, token, id, name, note),
       );
     },
     'role-delete': (asked) => {
       const id = pathId(asked.id);
       const needed: Needed[] = [[id, 0, 'no role id']];
-      return change('role-delete', WORDS_NO_ROLES, { needed, done: 'role deleted' }, (base, token) =>
+      return changeRoles('role-delete', { needed, done: 'role deleted' }, (base, token) =>
         apiClient.deleteRole(base, token, id),
       );
     },

@@ -12,6 +12,7 @@ export function joinMessages(made: Omit<Program, 'messages'>): PageMessages {
     agentSpeechPlayed: dictation.handoff.agentSpeechPlayed,
     recording: dictation.recording,
     ...insertion.forMainWindow,
+    rolesChanged: () => made.background('reading the roles for the tray', made.tray.refreshLists),
     appIconImage: made.icons.appIconImage,
     applyPillVisibility: made.pill.applyHudVisibility,
     installUpdate: made.updates.installUpdate,
