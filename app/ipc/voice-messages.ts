@@ -2,7 +2,7 @@ import { type Dispatcher, request } from 'undici';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
 import type { ClipboardCarrier } from '../insertion/clipboard';
-import { messageFromBody, NETWORK_ERROR, TIMED_OUT } from '../service/answers';
+import { isPage, messageFromBody, NETWORK_ERROR, TIMED_OUT } from '../service/answers';
 import { joinUrl } from '../service/api-request';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import type { VoiceClip } from '../shared/voice';
@@ -57,7 +57,10 @@ export function createVoiceMessages(ports: VoiceMessagePorts) {
         body: json && JSON.stringify(json),
       });
       const bytes = new Uint8Array(await answer.body.arrayBuffer());
-      return { ok: answer.statusCode >= 200 && answer.statusCode <= 299, status: answer.statusCode, bytes };
+      const ok = answer.statusCode >= 200 && answer.statusCode <= 299;
+      if (ok && isPage(new TextDecoder().decode(bytes.subarray(0, 50))))
+        throw new Error('a page in place of the sound');
+      return { ok, status: answer.statusCode, bytes };
     } catch (cause) {
       throw new Error(deadline.signal.aborted ? TIMED_OUT : NETWORK_ERROR, { cause });
     } finally {

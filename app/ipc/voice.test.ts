@@ -82,8 +82,10 @@ describe('a text read aloud', () => {
   });
 
   it('is no clip without a sound', async () => {
-    rig.service.control.script({ path: SAY, status: 204 }, { path: SAY, body: 'sound' });
+    const page = '<html>Sign in to the Wi-Fi';
+    rig.service.control.script({ path: SAY, status: 204 }, { path: SAY, body: page }, { path: SAY, body: 'sound' });
     expect(await say({})).toEqual({ ok: false });
+    expect(await say({})).toEqual({ ok: false, message: 'network error' });
     expect(await say({})).toEqual({ ok: true, file: expect.any(String) });
   });
 

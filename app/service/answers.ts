@@ -33,6 +33,9 @@ export function parseJson(text: string): unknown {
   }
 }
 
+/** The sign-in page of a network or a proxy, say: the service itself sends none. */
+export const isPage = (text: string): boolean => /^\s*</.test(text);
+
 /** Every refusal of the service's own says why in JSON. */
 export function isServiceRefusal(text: string): boolean {
   try {

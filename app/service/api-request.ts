@@ -1,7 +1,7 @@
 import { Agent, type Dispatcher, type FormData, request } from 'undici';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
-import { ApiError, isServiceRefusal, messageFromBody, NETWORK_ERROR, parseJson, TIMED_OUT } from './answers';
+import { ApiError, isPage, isServiceRefusal, messageFromBody, NETWORK_ERROR, parseJson, TIMED_OUT } from './answers';
 
 export interface RequestOptions {
   token?: string | null;
@@ -101,8 +101,8 @@ export function createApiRequest({ logger, deviceIdentity, session, pool }: ApiR
     }
 
     const hasWorked = answer.status >= 200 && answer.status <= 299;
-    // The sign-in page of a network or a proxy: the service has never seen the request.
-    if ((hasWorked || answer.status === 401) && /^\s*</.test(answer.text)) {
+    // The service has never seen the request.
+    if ((hasWorked || answer.status === 401) && isPage(answer.text)) {
       throw new Error(NETWORK_ERROR, { cause: new Error(`a page in place of the answer (HTTP ${answer.status})`) });
     }
     const body = parseJson(answer.text);
