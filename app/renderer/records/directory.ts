@@ -1,6 +1,7 @@
 import type { Refusal } from '../../shared/channels/define';
 import type { NamedChoice } from '../../shared/records';
 import type { Person, Role } from '../../shared/words';
+import { createTurns } from './turns';
 import { type Answer, createWhole } from './whole';
 
 export interface DirectoryPorts<Item> {
@@ -56,6 +57,7 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
   const list = createWhole<readonly Item[]>(ports.name, [], ports.load);
   /** `form` tells whether the same form is still open after a wait. */
   let composed = newForm();
+  const inTurn = createTurns();
   const creating = new Map<string, Promise<Saved<Item>>>();
   const edited = () => list.value().find(({ id }) => id === composed.id);
 
@@ -100,14 +102,19 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
       const item = list.value().find((other) => other.id === id);
       composed = item ? newForm(item.id, item.name, item.note) : newForm();
     },
-    async saveComposed(): Promise<Saved<Item>> {
-      const sent = composed;
-      const answer = await save(edited() ? sent : { ...sent, id: null });
-      if (!answer.ok || composed.form !== sent.form) return answer;
-      if (composed === sent) composed = newForm();
-      // What was typed since belongs to the same entry, also when that is only now there.
-      else if (answer.made) composed = { ...composed, id: answer.made.id };
-      return answer;
+    saveComposed(): Promise<Saved<Item>> {
+      const { form } = composed;
+      return inTurn('form', async () => {
+        // Pressed twice: the first press has saved it all.
+        if (composed.form !== form) return { ok: true };
+        const sent = composed;
+        const answer = await save(edited() ? sent : { ...sent, id: null });
+        if (!answer.ok || composed.form !== form) return answer;
+        if (composed === sent) composed = newForm();
+        // What was typed since belongs to the same entry, also when that is only now there.
+        else if (answer.made) composed = { ...composed, id: answer.made.id };
+        return answer;
+      });
     },
 
     /** The first one that was made from the profession. */

@@ -46,7 +46,7 @@ it('keeps what was typed while lists come, and sends it until the service has it
 
   saving.answer(1, REFUSED);
   await later(15_000);
-  saving.answer(2, REFUSED);
+  saving.answer(2, { ok: false, status: 401 });
   await later(15_000);
   saving.answer(3, saved);
   await later();

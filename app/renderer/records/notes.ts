@@ -26,8 +26,8 @@ interface Unsaved {
 const SAVE_AFTER_MS = 700;
 const RETRY_MS = 15_000;
 
-/** What the service has refused once it refuses again; an outage ends. */
-const isOutage = ({ status }: { status?: number }) => !status || status >= 500;
+/** What the service has refused once it refuses again; an outage ends, and people sign in again. */
+const mayPass = ({ status }: { status?: number }) => !status || [401, 408, 429].includes(status) || status >= 500;
 
 /** As it is copied, shared and duplicated. */
 export const noteText = ({ title, body }: NoteText) => (title ? `${title}\n${body}` : body);
@@ -76,7 +76,7 @@ export function createNotes({ api, ask }: NotesPorts) {
         changed.tell();
         return true;
       }
-      if (isNewest && isOutage(answer)) sent.timer = setTimeout(() => save(id), RETRY_MS);
+      if (isNewest && mayPass(answer)) sent.timer = setTimeout(() => save(id), RETRY_MS);
       if (!sent.isTold) saveFailed.tell(id, answer.message);
       sent.isTold = true;
       return false;

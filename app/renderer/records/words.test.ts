@@ -176,6 +176,12 @@ it('keeps in the form what was typed while its entry was saved', async () => {
   creating.answer(1, { ok: false, status: 422, message: 'The limit is 20' });
   await later();
   expect(directory.composed()).toMatchObject({ id: null, name: 'Nurse' });
+
+  const presses = [directory.saveComposed(), directory.saveComposed()];
+  await later();
+  creating.answer(2, { ok: true, value: [lawyer, { id: '2', name: 'Nurse' }] });
+  expect((await Promise.all(presses)).map(({ ok }) => ok)).toEqual([true, true]);
+  expect([creating.method.mock.calls.length, directory.composed().name]).toEqual([3, '']);
 });
 
 it('begins with the words of the last run, and stores none under another address', async () => {
