@@ -121,7 +121,8 @@ export function createNotes({ api, ask }: NotesPorts) {
       const timer = setTimeout(() => save(id), saveAfterMs);
       unsaved.set(id, { text, change, timer, isTold: before?.isTold ?? false });
     },
-    isUnsaved: (id: string) => unsaved.has(id),
+    /** Of one note, or of any. */
+    isUnsaved: (id?: string) => (id === undefined ? unsaved.size > 0 : unsaved.has(id)),
     /** Saves at once what was typed. Gives whether the service has it all. */
     async flushNote(id?: string): Promise<boolean> {
       const saves = await Promise.all((id === undefined ? [...unsaved.keys()] : [id]).map(save));
