@@ -27,8 +27,10 @@ async function openEditorBeneath(desktop: Desktop, murvo: Murvo) {
 async function signIn(murvo: Murvo) {
   await murvo.start();
   await murvo.signUp();
-  // Hidden by the program's own window, it hears no more states until that has lost the focus.
-  await murvo.pill.until('document.documentElement.lang === "en" && document.body.style.opacity === "0"');
+  await murvo.main.until('document.hasFocus()');
+  // Hidden by the program's own window, it hears no more states until that has lost the focus. It may not even have come.
+  const isAway = 'document.hidden || document.body.style.opacity === "0"';
+  await murvo.pill.until(`document.documentElement.lang === "en" && (${isAway})`);
 }
 
 test('rests at the bottom of the screen and is in nobody’s way', async ({ desktop, murvo }) => {
