@@ -37,6 +37,7 @@ async function setup(options: Options = {}) {
     captured: [] as string[],
     /** A key of any kind. */
     pressed: false,
+    cleared: 0,
     /** Of the shortcut. */
     presses: 0,
   };
@@ -64,6 +65,9 @@ async function setup(options: Options = {}) {
       grant: { required: false, status: () => true, request: () => true },
       sessionType: () => 'x11',
       keyIsDown: () => state.pressed,
+      clearModifiers() {
+        state.cleared += 1;
+      },
       startPushToTalk: () => false,
       stopPushToTalk() {},
     },
@@ -204,6 +208,7 @@ describe('keys that the program sends', () => {
     const ours = (input: 'keydown' | 'keyup') => tell({ input, key: 'left', madeUp: true });
     await triggers.sendKeys(async () => {
       down('left');
+      expect(state.cleared).toBe(1);
       for (const input of ['keyup', 'keydown'] as const) ours(input);
     });
     // The hook may tell of the last one late.

@@ -27,6 +27,7 @@ export interface TriggerPorts {
     | 'grant'
     | 'sessionType'
     | 'keyIsDown'
+    | 'clearModifiers'
     | 'startPushToTalk'
     | 'stopPushToTalk'
   >;
@@ -163,6 +164,8 @@ export function createTriggers(ports: TriggerPorts) {
 
   function heard(told: HookInput): void {
     if (told.madeUp && told.at <= sendingUntil) return;
+    // It would turn every letter that is being typed into a shortcut.
+    if (told.input === 'keydown' && sendingUntil === Number.POSITIVE_INFINITY) platform.clearModifiers?.();
     if (told.input === 'press') touches += 1;
     else if (told.input === 'mousedown') buttonDown(told.button);
     else if (!pushToTalk()) return;

@@ -26,6 +26,8 @@ export interface X11Input {
   refused(): boolean;
   sendChord(chord: string): KeyResult;
   sendUndo(): KeyResult;
+  /** Windows take held modifiers for released from now on, until they are pressed again. */
+  clearModifiers(): KeyResult;
   /** 0 when it can't be told. */
   activeWindow(): number;
   /** A key is down, other than the modifiers that every chord lets go of. */
@@ -131,6 +133,8 @@ export interface PlatformAdapter {
   focusedWindowTitle(): Promise<string>;
   /** Linux. A key is down that may be somebody's shortcut: until it is up, no window gets any key, synthetic ones too. */
   keyIsDown?(): boolean;
+  /** Linux: see `X11Input`. */
+  clearModifiers?(): void;
   sendChord(chord: string): Promise<InputResult>;
   sendUndo(): Promise<InputResult>;
   typeText(text: string): Promise<InputResult>;

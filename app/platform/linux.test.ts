@@ -51,6 +51,7 @@ function adapter({ keys = { ok: true } as KeyResult, refused = false, terminalCl
       refused: () => refused,
       sendChord: () => keys,
       sendUndo: () => keys,
+      clearModifiers: () => keys,
       activeWindow: () => 0,
       keyIsDown: () => false,
       loadError: () => null,
@@ -134,16 +135,7 @@ describe('sending keys', () => {
     expect(log).toEqual(['XTest injection failed: no']);
     calls();
     expect(await platform.typeText('--help "me"')).toMatchObject({ ok: true, method: 'xdotool-type' });
-    expect(calls()).toEqual([
-      'xdotool',
-      'type',
-      '--clearmodifiers',
-      '--delay',
-      '3',
-      '--file',
-      '-',
-      'typed --help "me"',
-    ]);
+    expect(calls()).toEqual(['xdotool', 'type', '--delay', '3', '--file', '-', 'typed --help "me"']);
   });
 });
 

@@ -87,8 +87,10 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     const timeoutMs = typeTimeoutMs(text);
     // Not as an argument, which every user of the computer could read.
     if (xdotoolTypes()) {
-      // The tool's own 12 ms a key make a paragraph take seconds.
-      const args = ['type', '--clearmodifiers', '--delay', '3', '--file', '-'];
+      // The tool itself would press them again at the end, and a key that was let go meanwhile would stay down.
+      x11Input.clearModifiers();
+      // Its own 12 ms a key make a paragraph take seconds.
+      const args = ['type', '--delay', '3', '--file', '-'];
       // It types a line feed as a key of that name, which most programs ignore.
       return sendWith('xdotool-type', 'xdotool', args, { input: text.replace(/\r?\n/g, '\r'), timeoutMs });
     }
@@ -131,6 +133,9 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       pastesSelection(windowClass) ? PASTE_SELECTION : pasteChordFor(windowClass, ctx.settings()),
     focusedWindowClass,
     focusedWindow: () => (onX11() ? x11Input.activeWindow() : 0),
+    clearModifiers() {
+      if (onX11()) x11Input.clearModifiers();
+    },
     keyIsDown: () => onX11() && x11Input.keyIsDown(),
     focusedWindowTitle: async () =>
       onX11() && hasBinary('xdotool') ? xdotool('getactivewindow', 'getwindowname') : '',

@@ -77,15 +77,21 @@ export function createX11Input(load: () => X11Library = loadX11): X11Input {
     return answer;
   }
 
+  function clearModifiers(x: X11Library, display: Display): Outcome<object> {
+    for (const name of MODIFIERS_TO_CLEAR) {
+      const code = keycodeOf(x, display, name);
+      if (code && !x.fakeKey(display, code, 0)) return { ok: false, error: REFUSED };
+    }
+    x.flush(display);
+    return { ok: true };
+  }
+
   function sendChord(chord: string): KeyResult {
     const parts = partsOf(chord);
     if (parts.length === 0) return { ok: false, error: 'empty chord' };
     return withDisplay<object>((x, display) => {
-      for (const name of MODIFIERS_TO_CLEAR) {
-        const code = keycodeOf(x, display, name);
-        if (code && !x.fakeKey(display, code, 0)) return { ok: false, error: REFUSED };
-      }
-      x.flush(display);
+      const cleared = clearModifiers(x, display);
+      if (!cleared.ok) return cleared;
 
       const codes = parts.map((part) => keycodeOf(x, display, part));
       const missing = codes.indexOf(0);
@@ -106,6 +112,7 @@ export function createX11Input(load: () => X11Library = loadX11): X11Input {
     refused: () => ask().refused,
     sendChord,
     sendUndo: () => sendChord(UNDO_CHORD),
+    clearModifiers: () => withDisplay(clearModifiers),
     activeWindow() {
       const asked = withDisplay<{ window: number }>((x, display) => ({ ok: true, window: x.activeWindow(display) }));
       return asked.ok ? asked.window : 0;
