@@ -7,13 +7,17 @@ const CONTROL_KEYS = new Map<number, 'left' | 'right'>([
   [37, 'left'],
   [105, 'right'],
 ]);
-const [KEY_DOWN, KEY_UP, BUTTON_DOWN, TOUCH] = [13, 14, 15, 22];
-/** Presses that change nothing in a window, and the side buttons, of which the other hook tells. */
+/** The wheel's four directions count as buttons here and nowhere else. */
+const FIRST_SIDE_BUTTON = 8;
+const WHEEL_BUTTONS = 4;
+
+const [KEY_DOWN, KEY_UP, BUTTON_DOWN, BUTTON_UP, TOUCH] = [13, 14, 15, 16, 22];
+/** Presses that change nothing in a window. */
 const SILENT = new Map([
   // Shift, Alt, Super
   [KEY_DOWN, [50, 62, 64, 108, 133, 134]],
-  // The wheel and the side buttons
-  [BUTTON_DOWN, [4, 5, 6, 7, 8, 9]],
+  // The wheel
+  [BUTTON_DOWN, [4, 5, 6, 7]],
   [TOUCH, []],
 ]);
 const ALL_MASTERS = 1;
@@ -26,7 +30,7 @@ const MOST_DELAY_MS = 60_000;
 let extension: LibraryHandle | undefined;
 
 /**
- * Hears the keys from the devices themselves, and so knows which moves no hand has made. A program that sends keys lets go
+ * Hears keys and buttons from the devices themselves, and so knows which moves no hand has made. A program that sends keys lets go
  * of held ones for everybody else, but not here. False: this display can't tell.
  */
 export function listenToDisplay(heard: (input: HookInput) => void): boolean {
@@ -64,7 +68,7 @@ function listen(heard: (input: HookInput) => void): boolean {
   const devices: { id: number; name: string }[] = koffi.decode(list, koffi.array(device, count[0] ?? 0));
   const synthetic = new Set(devices.filter(({ name }) => name.includes('XTEST')).map(({ id }) => Number(id)));
 
-  const wanted = [KEY_DOWN, KEY_UP, BUTTON_DOWN, TOUCH].reduce((mask, event) => mask | (1 << event), 0);
+  const wanted = [KEY_DOWN, KEY_UP, BUTTON_DOWN, BUTTON_UP, TOUCH].reduce((mask, event) => mask | (1 << event), 0);
   const mask = koffi.struct({ device: 'int', length: 'int', events: 'uint32_t *' });
   const root: unknown = x11.func('ulong XDefaultRootWindow(void *)')(display);
   const select = extension.func('XISelectEvents', 'int', ['void *', 'ulong', koffi.pointer(mask), 'int']);
@@ -90,8 +94,11 @@ function listen(heard: (input: HookInput) => void): boolean {
     freeData(display, event);
     const told = { at: momentOf(Number(time)), madeUp: synthetic.has(source) };
     const key = type === KEY_DOWN || type === KEY_UP ? CONTROL_KEYS.get(detail) : undefined;
+    const isButton = type === BUTTON_DOWN || type === BUTTON_UP;
     if (key) heard({ input: type === KEY_DOWN ? 'keydown' : 'keyup', key, ...told });
-    else if (SILENT.get(type)?.includes(detail) === false) heard({ input: 'press', ...told });
+    else if (isButton && detail >= FIRST_SIDE_BUTTON) {
+      heard({ input: type === BUTTON_DOWN ? 'mousedown' : 'mouseup', button: detail - WHEEL_BUTTONS, ...told });
+    } else if (SILENT.get(type)?.includes(detail) === false) heard({ input: 'press', ...told });
   }
   // On a thread of its own, which sleeps until there is one.
   const wait = () =>

@@ -2,7 +2,7 @@ import { createRequire } from 'node:module';
 import { reasonOf } from '../core/errors';
 import { debugKeys, triggerKeys } from '../core/trigger-keys';
 import { loadX11 } from '../platform/x11-library';
-import type { HookMessage } from './input-hook';
+import type { HookInput, HookMessage } from './input-hook';
 import { listenToDevices } from './input-hook-devices';
 import { listenToDisplay } from './input-hook-x11';
 
@@ -13,8 +13,17 @@ import { listenToDisplay } from './input-hook-x11';
  */
 
 const MAIN_BUTTONS = 3;
+/** Nobody needs to be woken for every letter of a long text. */
+const MOST_PRESSES = 50;
+
+let presses = 0;
 
 const tell = (message: HookMessage, told = () => {}) => process.send?.(message, told);
+
+function tellInput(input: HookInput): void {
+  if (input.input === 'press') presses += 1;
+  if (input.input !== 'press' || presses <= MOST_PRESSES) tell(input);
+}
 
 function requireDisplay(): void {
   // Without a display, loading the hook alone would end the process.
@@ -25,12 +34,19 @@ function requireDisplay(): void {
 }
 
 function listen(): void {
-  if (process.platform === 'linux' && process.argv[2] === 'wayland') listenToDevices(tell);
-  else listenToDesktop();
+  if (process.platform !== 'linux') {
+    listenToDesktop(tellInput);
+  } else if (process.argv[2] === 'wayland') {
+    listenToDevices(tellInput);
+  } else {
+    requireDisplay();
+    const isHeard = listenToDisplay(tellInput);
+    // The log's numbers are those of the other hook.
+    if (!isHeard || debugKeys()) listenToDesktop(isHeard ? () => {} : tellInput);
+  }
 }
 
-function listenToDesktop(): void {
-  if (process.platform === 'linux') requireDisplay();
+function listenToDesktop(heard: (input: HookInput) => void): void {
   const { uIOhook, UiohookKey }: typeof import('uiohook-napi') = createRequire(import.meta.url)('uiohook-napi');
   const keys = triggerKeys(UiohookKey);
   const sides = new Map([
@@ -38,20 +54,18 @@ function listenToDesktop(): void {
     [keys.PTT_RIGHT_KEYCODE, 'right'],
   ] as const);
   const logged = debugKeys();
-  // Most displays tell it themselves, and whose key it is.
-  const tellOnce = process.platform === 'linux' && listenToDisplay(tell) ? () => {} : tell;
 
   function keyMoved(input: 'keydown' | 'keyup', keycode: number): void {
     const key = sides.get(keycode);
-    if (key) tellOnce({ input, key, at: Date.now() });
-    else if (input === 'keydown') tellOnce({ input: 'press', at: Date.now() });
+    if (key) heard({ input, key, at: Date.now() });
+    else if (input === 'keydown') heard({ input: 'press', at: Date.now() });
     const line = logged && keys.debugLine(input, keycode);
     if (line) tell({ log: line });
   }
   function buttonMoved(input: 'mousedown' | 'mouseup', button: unknown): void {
     const number = Number(button);
-    if (number < 1 || number > MAIN_BUTTONS) tell({ input, button: number, at: Date.now() });
-    else if (input === 'mousedown') tellOnce({ input: 'press', at: Date.now() });
+    if (number < 1 || number > MAIN_BUTTONS) heard({ input, button: number, at: Date.now() });
+    else if (input === 'mousedown') heard({ input: 'press', at: Date.now() });
   }
   uIOhook.on('keydown', ({ keycode }) => keyMoved('keydown', keycode));
   uIOhook.on('keyup', ({ keycode }) => keyMoved('keyup', keycode));
@@ -65,7 +79,10 @@ const end = () => process.kill(process.pid, 'SIGKILL');
 
 process.title = 'murvo-keys';
 process.on('disconnect', end);
-process.on('message', () => tell({ alive: true }));
+process.on('message', (message) => {
+  if (message === 'count') presses = 0;
+  else tell({ alive: true });
+});
 try {
   listen();
   tell({ listening: true });

@@ -91,6 +91,11 @@ export function createInputHook(ports: InputHookPorts) {
       return starting;
     },
 
+    /** From now on every press matters again; after a while the process keeps them to itself. */
+    countPresses(): void {
+      current?.process.send('count', () => {});
+    },
+
     /** Now and then: a process that hangs is ended, as if it had crashed. */
     check(): void {
       if (!current || !listening) return;

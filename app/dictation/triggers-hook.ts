@@ -85,6 +85,7 @@ export function createKeyListener(ports: KeyListenerPorts) {
   return {
     uiohookStarted: hook.running,
     startUiohook,
+    countPresses: hook.countPresses,
 
     /** Every 5 s. */
     watchUiohook(): void {

@@ -180,6 +180,7 @@ export function createTriggers(ports: TriggerPorts) {
       return await send();
     } finally {
       sendingUntil = Date.now() + CLOCKS_DIFFER_MS;
+      listener.countPresses();
     }
   }
 
