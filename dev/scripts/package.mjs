@@ -25,6 +25,8 @@ const DEPENDS = [
   'libxtst6',
 ];
 const RECOMMENDS = [
+  // For speech models on the graphics card; without it they run on the processor.
+  'libvulkan1',
   'gnome-keyring | libkf5wallet-bin | keepassxc',
   // Without them the names of many languages are rows of boxes.
   'fonts-noto-core',
@@ -109,7 +111,7 @@ async function layOut(tree, version, key) {
 function libraries(work, tree) {
   const binaries = fs
     .readdirSync(path.join(tree, PROGRAM), { recursive: true })
-    .filter((name) => /(^murvo|\/shell-host|\.node)$/.test(name))
+    .filter((name) => /(^murvo|\/shell-host|(?<!-vulkan\/index)\.node)$/.test(name))
     .map((name) => `-e${path.join(tree, PROGRAM, name)}`);
   fs.mkdirSync(path.join(work, 'debian'));
   fs.writeFileSync(path.join(work, 'debian/control'), 'Source: murvo\n\nPackage: murvo\nArchitecture: any\n');
