@@ -32,10 +32,11 @@ export const hid = (id: string | null | undefined) => (id ?? '').replaceAll('-',
 /**
  * What was dictated, the newest first.
  *
- * On arriving at a screen: `loadHistory()`; what is there already is drawn meanwhile, and again at each `onChange`. The screen
- * shows `source(…)` narrowed by `matches`, and an entry's text as `textOf(entry)`. Typed text goes to `editText` at once and is
- * kept until `saveHistoryEdit` has it at the service, whatever is read, opened or refused in between; typing tells nobody, so
- * whoever typed draws. A deletion shows at once in every list and is undone by itself when it is refused.
+ * On arriving at a screen: `loadHistory()`, and `loadFull()` while a filter looks for older entries too; what is there already is
+ * drawn meanwhile, and again at each `onChange`. The screen shows `source(…)` narrowed by `matches`, and an entry's text as
+ * `textOf(entry)`. Typed text goes to `editText` at once and is kept until `saveHistoryEdit` has it at the service, whatever is
+ * read, opened or refused in between; typing tells nobody, so whoever typed draws. A deletion shows at once in every list and is
+ * undone by itself when it is refused.
  */
 export function createJournal({ api, ask, pins }: JournalPorts) {
   const lists = createLists<HistoryEntry>();
@@ -54,7 +55,6 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
   /** By `hid`: what was typed or rewritten and not saved yet, and when. */
   const unsaved = new Map<string, { text: string; at: number }>();
-
   const corrected = new Set<string>();
 
   const historyItems = () => quick.items() ?? [];
@@ -130,6 +130,8 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
     /** What the service found for the words of now; null until it has answered. */
     historySearchHits: hits.items,
     setHistoryQuery(text: string) {
+      // A blank at the end looks for nothing else, and what was found may stay.
+      if (text.trim() === historyQuery) return;
       historyQuery = text.trim();
       scheduleHistorySearch();
     },

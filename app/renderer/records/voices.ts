@@ -73,7 +73,8 @@ export function createVoices({ api, ask, findText, wasCorrected }: VoicesPorts) 
     /** The catalogue is read once, the state of the own voice each time. */
     async loadVoices(): Promise<void> {
       const catalogue = voiceCatalogue ? null : loadCatalogue();
-      voiceStatusNow = await inTurn('own', () => ask(() => api.voiceStatus()));
+      const told = await inTurn('own', () => ask(() => api.voiceStatus()));
+      voiceStatusNow = told ?? voiceStatusNow;
       await catalogue;
       changed.tell();
     },

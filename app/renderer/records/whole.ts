@@ -105,6 +105,7 @@ export function createWhole<Value>(name: string, first: Value, read: () => Promi
     },
     /** Gives whether it could be read. One read at a time. */
     load(): Promise<boolean> {
+      failure = null;
       loading ??= inTurn(name, readNow).then(({ ok }) => {
         loading = null;
         tell();
