@@ -98,8 +98,7 @@ export function createInsertion(ports: InsertionPorts) {
     clips,
     copy,
     insert: insertion.insert,
-    /** Takes back what was inserted last, as the window itself does it. */
-    undo: () => clipboard.press(platform.sendUndo),
+    undo: insertion.undo,
     forDictation: {
       insertion,
       paste,

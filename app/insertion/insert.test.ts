@@ -51,6 +51,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
       focusedWindow: () => desk.window,
       pasteChordFor: (cls) => (cls === 'XTerm' ? 'ctrl+shift+v' : 'ctrl+v'),
       sendChord: send,
+      sendUndo: () => send('ctrl+z'),
       typeText: send,
     },
     clipboard,
@@ -259,6 +260,21 @@ it('never lets go of the keys that hold a recording', async () => {
   await vi.runAllTimersAsync();
   expect(desk.editor).toEqual(['hello']);
   expect(desk.clip).toBe('newer');
+});
+
+it('sends an undo neither into a paste nor while the person’s own are down', async () => {
+  const { desk, insertion } = desktop();
+  void insertion.insert('hello');
+  void insertion.undo();
+  await vi.advanceTimersByTimeAsync(100);
+  desk.held = new Promise((resolve) =>
+    setTimeout(() => {
+      desk.held = null;
+      resolve();
+    }, 900),
+  );
+  await vi.runAllTimersAsync();
+  expect(desk.chords).toEqual(['ctrl+v at 30', 'ctrl+z at 1000']);
 });
 
 it('does nothing with a blank text', async () => {

@@ -8,7 +8,10 @@ import { needsBlank } from './continuation';
 const PASTE_TARGET_FRESH_MS = 2500;
 
 export interface InsertionPorts {
-  platform: Pick<PlatformAdapter, 'focusedWindowClass' | 'focusedWindow' | 'pasteChordFor' | 'sendChord' | 'typeText'>;
+  platform: Pick<
+    PlatformAdapter,
+    'focusedWindowClass' | 'focusedWindow' | 'pasteChordFor' | 'sendChord' | 'sendUndo' | 'typeText'
+  >;
   clipboard: ClipboardCarrier;
   /** For the terminals that paste nothing else. */
   writeSelection(text: string): Promise<void>;
@@ -91,6 +94,12 @@ export function createTextInsertion(ports: InsertionPorts) {
     insert: (text: string) => bring(text, false),
     /** One sentence after the other, with a blank between them where it belongs. */
     insertDictated: (text: string) => bring(text, true),
+    /** Has the window take back what was inserted last. */
+    undo: () =>
+      clipboard.press(() => {
+        last = null;
+        return platform.sendUndo();
+      }),
     notePasteTarget,
     pasteTargetClass,
     /** When the last paste chord was sent; 0 since the last key-up. */

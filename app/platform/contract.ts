@@ -136,6 +136,7 @@ export interface PlatformAdapter {
   /** Linux: see `X11Input`. */
   clearModifiers?(): void;
   sendChord(chord: string): Promise<InputResult>;
+  /** Called by the insertion's `undo` alone, which waits for the person's own keys. */
   sendUndo(): Promise<InputResult>;
   typeText(text: string): Promise<InputResult>;
   insertionMethod(): string;
