@@ -7,7 +7,7 @@ import { joinFeatures } from './join/features';
 import { joinMessages } from './join/messages';
 import type { Late, Launched, Program } from './join/program';
 import { joinWindows } from './join/windows';
-import { warmCleaner } from './models/warm-cleaner';
+import { warmCleaner } from './models/cleaning/warm';
 import { buildMenu } from './window/application-menu';
 
 function join(launched: Launched): Program {
@@ -30,7 +30,7 @@ export function start(launched: Launched): void {
 
   const program = join(launched);
   const { background, userData, platform, settings, deviceIdentity, session, account } = program;
-  const { cleaner, localEar, calls, dictation, triggers, mainWindow, environment, tray, pill, updates } = program;
+  const { localEar, calls, dictation, triggers, mainWindow, environment, tray, pill, updates } = program;
 
   triggers.moveReservedShortcut();
   deviceIdentity.load(userData);
@@ -91,7 +91,7 @@ export function start(launched: Launched): void {
     app: shell.app,
     session,
     warmLocal: () => localEar?.warm(),
-    warmCleaner: () => warmCleaner(cleaner),
+    warmCleaner,
     clearCallSound: calls.clearLeftovers,
   });
 }

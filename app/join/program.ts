@@ -17,7 +17,7 @@ import type { createInsertion } from '../insertion';
 import type { MainHandlerPorts } from '../ipc';
 import type { AddDictionaryTerm } from '../ipc/dictionary';
 import type { VoiceClips } from '../ipc/voice-clips';
-import type { Cleaner, LocalModels } from '../models';
+import type { LocalModels } from '../models';
 import type { Pill } from '../pill';
 import type { PlatformAdapter } from '../platform/contract';
 import type { ApiClient } from '../service/api-client';
@@ -71,7 +71,6 @@ export interface AccountParts {
 /** What stands beside the dictation. Where this computer lacks one, its "off" version stands for it. */
 export interface Features {
   models: LocalModels;
-  cleaner: Cleaner;
   /** Null: no dictation is heard on this computer. */
   localEar: LocalEar | null;
   agents: Agents;

@@ -28,16 +28,6 @@ export interface LocalModels {
   voice(): Voice;
 }
 
-/** Makes a text of what this computer has heard, without an editor. */
-export interface Cleaner {
-  /** Ready to paste: without hesitations, with a capital at the start and a full stop at the end. */
-  finish(text: string, language: string): string;
-  /** As far as the letters alone tell it. */
-  languageOf(text: string): string | null;
-}
-
-export const cleanerOff: Cleaner = { finish: (text) => text, languageOf: () => null };
-
 const notThere = (id: ModelTier): ModelStatus => ({ id, bytes: 0, installed: false, downloading: null, error: null });
 
 const noEar: EarStatus = {

@@ -1,4 +1,4 @@
-import type { Cleaner } from '.';
+import { finish, languageOf } from './as-said';
 
 /** As people really speak: with hesitations, a broken word, and a day and an hour put right on the way. */
 const RUSSIAN =
@@ -13,7 +13,7 @@ const ENGLISH =
 const OTHERS = ['de', 'fr', 'es', 'it', 'pt', 'nl', 'uk', 'pl'];
 
 /** Its patterns are built on first use, which would otherwise hold up the first dictation. */
-export function warmCleaner({ finish, languageOf }: Cleaner): void {
+export function warmCleaner(): void {
   for (let round = 0; round < 3; round++) {
     finish(RUSSIAN, 'ru');
     finish(ENGLISH, 'en');
