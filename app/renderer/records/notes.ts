@@ -77,6 +77,8 @@ export function createNotes({ api, ask }: NotesPorts) {
         return true;
       }
       if (isNewest && mayPass(answer)) sent.timer = setTimeout(() => save(id), RETRY_MS);
+      // After a sign-out there is nothing to say, and the text waits.
+      if (answer.status === 401) return false;
       if (!sent.isTold) saveFailed.tell(id, answer.message);
       sent.isTold = true;
       return false;
