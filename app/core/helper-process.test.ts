@@ -72,7 +72,7 @@ it('fails what was asked when the process dies, tells so once, and starts anothe
   for (const { status, ...rest } of await Promise.allSettled(open)) {
     expect([status, String(Object.values(rest))]).toEqual(['rejected', 'Error: the process stopped (3)']);
   }
-  expect(gone.mock.calls).toEqual([['3']]);
+  expect(gone.mock.calls).toEqual([['3', 'the process stopped (3)']]);
   expect(await ask('pid')).not.toBe(first);
   expect(gone).toHaveBeenCalledTimes(1);
 });
@@ -85,7 +85,7 @@ it('ends a process that hangs', async () => {
   for (const open of [ask('hang'), ask('pid')]) {
     await expect(open).rejects.toThrow('no answer to hang in 0 s - the process is stopped');
   }
-  expect(gone.mock.calls).toEqual([['no answer']]);
+  expect(gone.mock.calls).toEqual([['no answer', expect.stringContaining('hang')]]);
   await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
 });
 

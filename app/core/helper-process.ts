@@ -5,6 +5,7 @@ import { isRecord } from './records';
 export interface HelperPorts {
   /** What it runs: a built `*.host.ts`, which answers through `answerQuestions`. */
   script: string;
+  args?: readonly string[];
   /** How long it may work on a question; 0: for ever. One that takes longer has hung the process, which is ended. */
   limitMs(op: string, details: object): number;
   /** What it tells without being asked, its "ready" first. */
@@ -25,13 +26,13 @@ interface Question {
  * A process of our own for work that may hang or crash. The first question starts it, and the next one does again after
  * it has ended: whatever it held is gone then, and `onExit` tells so.
  */
-export function createHelperProcess({ script, limitMs, told, wrote }: HelperPorts) {
+export function createHelperProcess({ script, args = [], limitMs, told, wrote }: HelperPorts) {
   let child: ChildProcess | null = null;
   /** Never used twice, so that a late answer meets nobody else's question. */
   let lastId = 0;
   let dueAt = 0;
   const questions = new Map<number, Question>();
-  const exitListeners = new Set<(reason: string) => void>();
+  const exitListeners = new Set<(reason: string, why: string) => void>();
 
   function end(why: string): void {
     const ended = child;
@@ -49,7 +50,7 @@ export function createHelperProcess({ script, limitMs, told, wrote }: HelperPort
     end(why);
     for (const listener of [...exitListeners]) {
       try {
-        listener(reason);
+        listener(reason, why);
       } catch {
         // The others still have to learn of it.
       }
@@ -71,7 +72,7 @@ export function createHelperProcess({ script, limitMs, told, wrote }: HelperPort
 
   function start(): ChildProcess {
     const output = wrote ? 'pipe' : 'ignore';
-    const made = fork(script, {
+    const made = fork(script, args, {
       execArgv: [],
       stdio: ['ignore', output, output, 'ipc'],
       // Pictures and sound come as they are.
@@ -124,8 +125,8 @@ export function createHelperProcess({ script, limitMs, told, wrote }: HelperPort
         }
       }),
     running: () => child !== null,
-    /** With the exit code or signal, or "no answer". Not after `stop`. */
-    onExit(listener: (reason: string) => void): () => void {
+    /** With the exit code or signal, or "no answer", and with what the questions fail with. Not after `stop`. */
+    onExit(listener: (reason: string, why: string) => void): () => void {
       exitListeners.add(listener);
       return () => exitListeners.delete(listener);
     },
