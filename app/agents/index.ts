@@ -16,6 +16,16 @@ export interface ListenTake {
   readonly cancelled?: boolean;
 }
 
+/** A dictation that opens with a call name. */
+export interface CallNameMatch {
+  /** The further agent's id, or "murvo" for the product's own. */
+  key: string;
+  /** What follows the name. */
+  request: string;
+  /** Nothing does. */
+  lone: boolean;
+}
+
 export interface AgentDesk {
   recordingStarted(): void;
   claimListen(): ListenTake | null;
@@ -25,6 +35,9 @@ export interface AgentDesk {
     verdict: AddressedVerdict,
     options: { clientTurnId: string; target: 'window' | 'field'; app: string },
   ): unknown;
+  /** What this computer has heard itself. */
+  listenText(take: ListenTake, text: string, options: { language: string }): unknown;
+  localAddressed(match: CallNameMatch, options: { target: 'window' | 'field'; language: string; app: string }): unknown;
   reset(): void;
   card(): AgentCard | null;
   /** What the card's buttons ask for. */
@@ -38,6 +51,8 @@ export interface Agents {
   /** Made on first use; none where there are no agents. */
   agents(): AgentClient | null;
   agentDesk(): AgentDesk | null;
+  /** Judges the words as they were heard; null: they are no request. */
+  addressed(text: string): CallNameMatch | null;
   /** Lets the agent's card take the pill over. */
   settleForAgent(take: { readonly endedAt: number }): void;
 }
@@ -48,6 +63,7 @@ export const agentsOff: Agents = {
   agentDeskInst: () => null,
   agents: () => null,
   agentDesk: () => null,
+  addressed: () => null,
   settleForAgent: () => {},
 };
 

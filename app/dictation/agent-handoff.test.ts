@@ -22,12 +22,15 @@ function agentsOn() {
     listenAudio: vi.fn(),
     dictationFields: (id: string) => ({ agent_call: '1', client_turn_id: id }),
     cloudAddressed: vi.fn(),
+    listenText: vi.fn(),
+    localAddressed: vi.fn(),
     reset: () => void told.push('reset'),
     card: () => null,
     act: () => ({ ok: true as const }),
   };
   const settleForAgent = vi.fn();
   const agents = {
+    ...agentsOff,
     agentClientInst: () => client,
     agents: () => client,
     agentDeskInst: () => desk,

@@ -1,12 +1,37 @@
 import type { EarStatus, ModelStatus, ModelTier, TranslatorStatus } from '../shared/models';
 
+export interface Recognition {
+  /** One that is unknown means the fast one. */
+  tier: string;
+  /** Empty or "auto" leaves it to the model. */
+  language: string;
+  /** Words to expect. */
+  prompt: string;
+  /** Calls have a lane of their own, beside the dictations. */
+  lane?: 'calls';
+}
+
+export interface HeardSpeech {
+  /** Empty when there were no words. */
+  text: string;
+  /** For the hearing itself, without the loading of the model. */
+  ms: number;
+  seconds: number;
+  tier: ModelTier;
+  lane?: 'calls';
+  /** The one that was heard, where the model tells. */
+  lang?: string;
+}
+
 /** The models themselves. A failed download is told by the status. */
 export interface Ear {
+  /** Hears 16 kHz samples. Fails without its model, and with it. */
+  recognize(samples: Float32Array, options: Recognition): Promise<HeardSpeech>;
   status(): EarStatus;
   download(tier: string): Promise<unknown>;
   cancel(tier: string): void;
   remove(tier: string): Promise<EarStatus>;
-  /** Loads it ahead of its use. Calls have a lane of their own. */
+  /** Loads it ahead of its use. */
   warm(tier: string, options?: { lane: 'calls' }): void;
 }
 
@@ -57,6 +82,9 @@ export const noTranslator: TranslatorStatus = {
 /** Nothing is installed, and nothing can be. */
 export const modelsOff: LocalModels = {
   ear: () => ({
+    recognize: async () => {
+      throw new Error('the model is not on this computer');
+    },
     status: () => noEar,
     download: async () => {},
     cancel() {},
