@@ -1,3 +1,5 @@
+import { WHITE } from './white-space';
+
 /** A piece of one line. */
 export interface Span {
   text: string;
@@ -10,8 +12,6 @@ export interface Span {
 type Style = Omit<Span, 'text'>;
 
 const ESCAPABLE = '*_`[#';
-// The white space that no address may hold; a pattern's own "\s" differs.
-const WHITE = '\\t-\\r\\u001c- \\u0085\\u00a0\\u1680\\u2000-\\u200a\\u2028\\u2029\\u202f\\u205f\\u3000';
 const LINK = new RegExp(`^\\[([^\\]]+)\\]\\(([^)${WHITE}]+)\\)`, 'u');
 
 export const isWord = (character = '') => /^[\p{L}\p{Nd}]$/u.test(character);
