@@ -99,7 +99,7 @@ describe('agents and calls', () => {
       models: {
         ear: () => ear,
         translator: () => ({ ...modelsOff.translator(), warm: () => Promise.reject(new Error('no card')) }),
-        voice: () => ({ download: never('voice'), cancel: never('no voice') }),
+        voice: () => ({ ...modelsOff.voice(), download: never('voice'), cancel: never('no voice') }),
       },
     });
     const { ask } = asked;

@@ -1,4 +1,4 @@
-import type { EarStatus, ModelStatus, ModelTier, TranslatorStatus } from '../shared/models';
+import type { DownloadProgress, EarStatus, ModelStatus, ModelTier, TranslatorStatus } from '../shared/models';
 
 export interface Recognition {
   /** One that is unknown means the fast one. */
@@ -35,15 +35,78 @@ export interface Ear {
   warm(tier: string, options?: { lane: 'calls' }): void;
 }
 
-export interface Translator {
-  status(): TranslatorStatus;
-  hasGpu(): Promise<boolean>;
-  warm(): Promise<unknown>;
+export interface Translation {
+  text: string;
+  /** It was said in that language already. */
+  same?: true;
+  src: string;
+  tgt: string;
+  /** From the start of its work, with the model's loading. */
+  ms: number;
 }
 
+/** Translates the lines of calls, one after the other. */
+export interface Translator {
+  /**
+   * `from`: empty or "auto" when it has to be guessed. `draft`: more of the line may come. Null when there is nothing to
+   * translate, or a newer draft. Fails when this computer cannot.
+   */
+  translate(text: string, from: string, to: string, options?: { draft?: boolean }): Promise<Translation | null>;
+  status(): TranslatorStatus;
+  hasGpu(): Promise<boolean>;
+  /** Loads it ahead of its use. */
+  warm(): Promise<unknown>;
+  /** Nothing is being translated, and nothing waits. */
+  idle(): boolean;
+}
+
+export interface VoiceStatus {
+  id: string;
+  installed: boolean;
+  /** Of its archive. */
+  bytes: number;
+  downloading: DownloadProgress | null;
+  /** Why the last download failed. */
+  error: string | null;
+}
+
+export interface VoicesStatus {
+  /** By language. */
+  voices: Record<string, VoiceStatus>;
+  /** Whether espeak-ng is there; null while nobody has asked. */
+  espeak: boolean | null;
+}
+
+export interface SpeechOptions {
+  /** Above 1 it is said faster. */
+  speed?: number;
+  /** Gets each clause as soon as it is made. */
+  onChunk?(samples: Float32Array, rate: number): void;
+}
+
+export interface SpokenText {
+  samples: Float32Array;
+  sampleRate: number;
+  /** For the speaking itself, without the loading of the voice. */
+  ms: number;
+}
+
+/** A voice for each of many languages. A language is any code of it: "pt-BR" is spoken as "pt". */
 export interface Voice {
+  status(): VoicesStatus;
+  has(language: string): boolean;
+  installed(language: string): boolean;
+  /** Over when it has ended, well or not: the status tells. */
   download(language: string): Promise<unknown>;
   cancel(language: string): void;
+  /** Hears of downloads. */
+  onChange(listener: (status: VoicesStatus) => void): () => void;
+  /** Fails without the voice, and with it. */
+  synth(text: string, language: string, options?: SpeechOptions): Promise<SpokenText>;
+  /** Loads it ahead of its use, if it is installed. */
+  warm(language: string): void;
+  /** Whether this computer can make the sounds of the language. */
+  espeakOk(language: string): boolean;
 }
 
 /** Each is made on its first use. */
@@ -79,6 +142,8 @@ export const noTranslator: TranslatorStatus = {
   lastMs: 0,
 };
 
+const noVoices: VoicesStatus = { voices: {}, espeak: null };
+
 /** Nothing is installed, and nothing can be. */
 export const modelsOff: LocalModels = {
   ear: () => ({
@@ -91,6 +156,24 @@ export const modelsOff: LocalModels = {
     remove: async () => noEar,
     warm() {},
   }),
-  translator: () => ({ status: () => noTranslator, hasGpu: async () => false, warm: async () => {} }),
-  voice: () => ({ download: async () => {}, cancel() {} }),
+  translator: () => ({
+    translate: async () => null,
+    status: () => noTranslator,
+    hasGpu: async () => false,
+    warm: async () => {},
+    idle: () => true,
+  }),
+  voice: () => ({
+    status: () => noVoices,
+    has: () => false,
+    installed: () => false,
+    download: async () => noVoices,
+    cancel() {},
+    onChange: () => () => {},
+    synth: async (_, language) => {
+      throw new Error(`no voice for ${language}`);
+    },
+    warm() {},
+    espeakOk: () => false,
+  }),
 };

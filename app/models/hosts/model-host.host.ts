@@ -1,4 +1,5 @@
 import { answerQuestions } from '../../core/helper-answers';
+import { type PhonemesQuestion, phonemesOf } from '../voices/phonemes';
 import { llamaDevices, loadLlama } from './llama';
 import { yieldToOthers } from './priority';
 import { createShelf } from './shelf';
@@ -25,6 +26,7 @@ answerQuestions(`murvo-${name}`, {
     return { ...hold(voice), sampleRate: voice.sampleRate };
   },
   'speech.speak': use,
+  'speech.phonemes': ({ question }) => phonemesOf(question as PhonemesQuestion),
   release: ({ handle }) => release(handle),
   ping: () => ({ pid: process.pid }),
 });

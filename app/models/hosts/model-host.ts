@@ -1,5 +1,6 @@
 import { createHelperProcess } from '../../core/helper-process';
 import { isRecord } from '../../core/records';
+import type { Phonemes, PhonemesQuestion } from '../voices/phonemes';
 import type { RecognizerFiles, Speech, Spoken, VoiceFiles } from './speech-toolkit';
 
 export interface ModelHostPorts {
@@ -18,6 +19,21 @@ export interface BackendDevice {
   type?: string;
   deviceName?: string;
   maxMemorySize?: number;
+}
+
+/** In the library's own words. */
+export interface LlamaOptions {
+  model: string;
+  n_ctx?: number;
+  n_gpu_layers?: number;
+  n_threads?: number;
+}
+
+export interface LlamaPrompt {
+  prompt: string;
+  n_predict: number;
+  temperature: number;
+  stop: readonly string[];
 }
 
 export interface WhisperHeard {
@@ -158,10 +174,10 @@ export function createModelHost({ name, script, log, isUrgent = false }: ModelHo
         const devices = await call('llama.devices', { variant });
         return Array.isArray(devices) ? devices : [];
       },
-      async loadModel(options: { model: string }, variant: 'vulkan' | 'default') {
+      async loadModel(options: LlamaOptions, variant: 'vulkan' | 'default') {
         const { work, release } = await load('llama.load', { options, variant });
         return {
-          async completion(chosen: { prompt: string }): Promise<{ text: string }> {
+          async completion(chosen: LlamaPrompt): Promise<{ text: string }> {
             const answer = await work('llama.completion', { options: chosen });
             return { text: String(isRecord(answer) ? (answer.text ?? '') : '') };
           },
@@ -177,6 +193,8 @@ export function createModelHost({ name, script, log, isUrgent = false }: ModelHo
           release,
         };
       },
+      /** What a voice is handed that does not read its text itself. */
+      phonemes: async (question: PhonemesQuestion) => (await call('speech.phonemes', { question })) as Phonemes,
       async loadVoice(files: VoiceFiles) {
         const { sampleRate, work, release } = await load('speech.voice', { files });
         return {

@@ -1,0 +1,10 @@
+import { expect, it } from 'vitest';
+import { openEspeak } from './espeak';
+
+it('tells how all clauses of a text sound, and nothing but sounds', () => {
+  const soundsOf = openEspeak();
+  expect(soundsOf('the price — fifty dollars — is fine', 'en-us')).toBe('ðə pɹˈaɪs fˈɪfti dˈɑːlɚz ɪz fˈaɪn');
+  expect(soundsOf('Привет YouTube и', 'ru')).toBe('prʲivʲˈet juː tjˈuːb ˈi');
+  expect(() => soundsOf('bonjour', 'fr-fr')).toThrow('espeak has no voice fr-fr');
+  expect(soundsOf('', 'de')).toBe('');
+});
