@@ -1,13 +1,28 @@
+const two = (part: number) => String(part).padStart(2, '0');
+
 /** The calendar day where the person is: "2025-01-07". */
 export function localDate(time = new Date()): string {
-  const two = (part: number) => String(part).padStart(2, '0');
   return [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-');
+}
+
+/** The calendar day of a moment, never later than today; empty for what is no time. */
+export function dayOfTime(when: string | undefined, today = localDate()): string {
+  const time = new Date(when ?? '');
+  if (Number.isNaN(time.getTime())) return '';
+  const day = localDate(time);
+  if (day > today) return today;
+  return day;
+}
+
+/** The time of day: "07:05"; empty for what is no time. */
+export function clockTime(time: Date): string {
+  return Number.isNaN(time.getTime()) ? '' : `${two(time.getHours())}:${two(time.getMinutes())}`;
 }
 
 /** Minutes and seconds: "1:05". */
 export function secondsLabel(seconds: number): string {
   const whole = Math.max(0, Math.floor(seconds));
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, '0')}`;
+  return `${Math.floor(whole / 60)}:${two(whole % 60)}`;
 }
 
 /** "7 January" in the given language; empty for what is no date. */

@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html';
+import { reasonOf } from '../../kit/reason';
 import type { Join } from '../u2';
 
 export interface ToastAction {
@@ -10,15 +11,25 @@ declare module '../u2' {
   interface U2 {
     /** The window's one toast; a new one takes the place of the last. */
     toast(text: string, action?: ToastAction | null, kind?: 'err'): void;
+    /** Why something did not work, or `otherwise` when the answer has no words for it. Who is signed out sees that anyway. */
+    complain(answer: Refused | null | undefined, otherwise: string): void;
   }
 }
+
+interface Refused {
+  ok?: boolean;
+  status?: number;
+  message?: string;
+}
+
+const SIGNED_OUT = 401;
 
 const SHOWN_MS = 2400;
 const SHOWN_WITH_ACTION_MS = 5200;
 /** A long one takes its time to be read. */
 const SHOWN_A_LETTER_MS = 60;
 
-export const joinToast: Join<'toast'> = (u2) => {
+export const joinToast: Join<'toast' | 'complain'> = (u2) => {
   const { engine, overlay, ic, emit } = u2;
   // Always there: what appears together with its region is not read out.
   const box = document.createElement('div');
@@ -65,5 +76,10 @@ export const joinToast: Join<'toast'> = (u2) => {
     // What raised it often changes the home in the same breath.
     setTimeout(() => (homeCanTell() ? emit('homeNotice', text) : toast(text, null, 'err')));
   });
-  return { toast };
+  return {
+    toast,
+    complain(answer, otherwise) {
+      if (answer?.status !== SIGNED_OUT) toast(reasonOf(answer, otherwise), null, 'err');
+    },
+  };
 };

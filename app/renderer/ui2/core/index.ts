@@ -1,6 +1,7 @@
 import { joinAccountChange } from './account-change';
 import { joinApps } from './apps';
 import { joinBasics } from './basics';
+import { joinBlank } from './blank';
 import { joinClock } from './clock';
 import { joinDaily } from './daily';
 import { joinEngineEvents } from './engine-events';
@@ -16,6 +17,7 @@ export const CORE = [
   joinTexts,
   joinKeys,
   joinIcons,
+  joinBlank,
   joinLanguages,
   joinClock,
   joinRouting,

@@ -1,4 +1,5 @@
 import { findPhrase, pluralPhrase } from '../../../shared/texts';
+import { clockTime, dayAndMonth, dayOfTime, localDate } from '../../kit/day';
 import { U2_STR } from '../../kit/tables';
 import type { Join } from '../u2';
 
@@ -14,10 +15,14 @@ declare module '../u2' {
     fmtS(ms: number): string;
     /** The time of day: "07:05". */
     now(): string;
+    /** The day of a moment as a list names it: "Today", "Yesterday", "7 January". */
+    dayOf(when: string | undefined): string;
+    /** Its time of day; empty when it cannot be read. */
+    hm(when: string | undefined): string;
   }
 }
 
-export const joinTexts: Join<'lang' | 'tr' | 'plural' | 'fmtS' | 'now'> = ({ engine }) => {
+export const joinTexts: Join<'lang' | 'tr' | 'plural' | 'fmtS' | 'now' | 'dayOf' | 'hm'> = ({ engine }) => {
   const lang = () => engine.language.uiLang();
   const tr = (phrase: string, ...values: unknown[]) => findPhrase(U2_STR, lang(), phrase, ...values);
   return {
@@ -29,9 +34,15 @@ export const joinTexts: Join<'lang' | 'tr' | 'plural' | 'fmtS' | 'now'> = ({ eng
       const seconds = (ms / 1000).toFixed(ms < 10_000 ? 2 : 1);
       return `${lang() === 'en' ? seconds : seconds.replace('.', ',')} ${tr('с')}`;
     },
-    now() {
-      const time = new Date();
-      return [time.getHours(), time.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+    now: () => clockTime(new Date()),
+    dayOf(when) {
+      const day = dayOfTime(when);
+      if (!day) return tr('Раньше');
+      if (day === localDate()) return tr('Сегодня');
+      const yesterday = new Date();
+      yesterday.setDate(yesterday.getDate() - 1);
+      return day === localDate(yesterday) ? tr('Вчера') : dayAndMonth(when, lang());
     },
+    hm: (when) => clockTime(new Date(when ?? '')),
   };
 };

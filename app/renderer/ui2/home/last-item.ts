@@ -1,5 +1,6 @@
 import type { HistoryEntry } from '../../../shared/journal';
 import type { ResultRecord } from '../../engine/home';
+import { clockTime } from '../../kit/day';
 import { hid } from '../../records/journal';
 import { type LanguagePair, langsOf } from '../core/languages';
 
@@ -61,7 +62,7 @@ export function lastItem({ entry, entryAt, record, recordAt, text, textAt }: Las
 export function whenLabel(when: string, language: string, now = new Date()): string {
   const time = new Date(when);
   if (!when || Number.isNaN(time.getTime())) return '';
-  const clock = [time.getHours(), time.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+  const clock = clockTime(time);
   if (time.toDateString() === now.toDateString()) return clock;
   return `${time.toLocaleDateString(language, { day: 'numeric', month: 'short' })}, ${clock}`;
 }

@@ -68,6 +68,11 @@ export function createLast(u2: U2, { home, redraw }: LastPorts) {
     if (anchor) u2.pastePick(anchor, text);
   }
 
+  function openJournal(id: string) {
+    u2.show('journal');
+    if (id) u2.openDetail(id);
+  }
+
   const avatar = (id: string) => {
     const app = u2.appOf(id);
     return html`<span class="ava app-ico ${app.icon ? 'has-img' : ''}" .style=${app.icon ? '' : `background: ${app.c}`}>${u2.appIco(app)}</span>`;
@@ -90,7 +95,7 @@ export function createLast(u2: U2, { home, redraw }: LastPorts) {
         <div class="last-acts">
           <button class="btn is-main" @click=${() => copy(text, 'pop')}>${ic(copied ? 'check' : 'copy', 'sm')}${tr(copied ? 'Скопировано' : 'Копировать')}</button>
           <button class="btn" @click=${() => insertElsewhere(text)}>${tr('Вставить')}</button>
-          <button class="btn" @click=${() => u2.show('journal')}>${tr('Журнал')}</button>
+          <button class="btn" @click=${() => openJournal(id)}>${tr('Журнал')}</button>
         </div>
       </div>`;
   }

@@ -1,6 +1,5 @@
 import { html, nothing } from 'lit-html';
 import type { ResultRecord } from '../../engine/home';
-import { reasonOf } from '../../kit/reason';
 import type { IconName } from '../core/icons';
 import type { LanguagePair } from '../core/languages';
 import type { U2 } from '../u2';
@@ -105,7 +104,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
     if (answer.ok) {
       if (record()?.number === number && record()?.styled === sent) baseText = sent;
       u2.toast(tr('Запомнил — так и буду писать'));
-    } else u2.toast(reasonOf(answer, tr('Не получилось — попробуйте ещё раз')), null, 'err');
+    } else u2.complain(answer, tr('Не получилось — попробуйте ещё раз'));
     redraw();
   }
 

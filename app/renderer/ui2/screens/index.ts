@@ -1,2 +1,4 @@
+import { joinJournal } from './journal';
+
 /** The modules of the other screens, in the order they join. */
-export const SCREENS = [] as const;
+export const SCREENS = [joinJournal] as const;
