@@ -86,6 +86,7 @@ export function start(launched: Launched): void {
   shell.app.onAboutToQuit(() => {
     for (const step of lastSteps) background('the end', step);
   });
+  program.tidyAtRest();
   startHooks({
     logger,
     app: shell.app,

@@ -7,6 +7,10 @@
 #include <QtWidgets/QApplication>
 #include <csignal>
 
+#ifdef __GLIBC__
+#include <malloc.h>
+#endif
+
 #include "asks.h"
 #include "desktop.h"
 #include "link.h"
@@ -113,11 +117,21 @@ private:
             windows.insert(id, new Window(id, request["options"].toObject(), profile, link));
         } else if (operation == "destroy") {
             if (Window *window = windows.take(id)) window->deleteLater();
+        } else if (operation == "tidy") {
+            tidy();
         } else if (operation == "quit") {
             leave();
         } else if (Window *window = windows.value(id); !window || !window->run(operation, request)) {
             desktop.run(operation, request, bytes);
         }
+    }
+
+    /// Engine and C library would keep what a recording leaves behind, as much again as a page at rest.
+    void tidy() {
+        for (Window *window : windows) window->tidy();
+#ifdef __GLIBC__
+        malloc_trim(0);
+#endif
     }
 
     Link link;

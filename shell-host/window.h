@@ -4,6 +4,8 @@
 #include <QtCore/QTimer>
 #include <QtWebEngineWidgets/QWebEngineView>
 
+#include <QtWebEngineCore/QWebEngineScript>
+
 #include "page.h"
 
 class Link;
@@ -16,6 +18,7 @@ public:
 
     /// False for a name that is no operation of a window.
     bool run(const QString &operation, const QJsonObject &request);
+    void tidy() { page->runJavaScript("gc({type: 'major', execution: 'async'})", QWebEngineScript::ApplicationWorld); }
     void deliver(const QByteArray &text, const QByteArray &bytes) { page->bridge->deliver(text, bytes); }
 
 protected:

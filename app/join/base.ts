@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { createBackground } from '../core/background';
-import { createTexts } from '../core/i18n';
+import { createTexts, textsIn } from '../core/i18n';
+import { createRest } from '../core/rest';
 import { createSettings } from '../core/settings';
 import { createStore } from '../core/store';
 import { create as createPlatform } from '../platform';
@@ -60,6 +61,7 @@ export function joinBase(launched: Launched, late: Late): Base {
     platform,
     store,
     settings,
-    texts: createTexts(() => settings.current().uiLanguage),
+    tidyAtRest: createRest({ isBusy: () => late().pill.hudLastState() !== 'idle', tidy: shell.app.tidy }),
+    texts: createTexts(() => settings.current().uiLanguage, textsIn(path.join(program, 'texts'))),
   };
 }

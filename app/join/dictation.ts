@@ -68,7 +68,10 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     setLastDictation: (last) => late().pill.setLastDictation(last),
     rememberLangPair: settings.rememberLangPair,
     pill: {
-      sendHud: (...state) => late().pill.sendHud(...state),
+      sendHud(...state) {
+        made.tidyAtRest();
+        late().pill.sendHud(...state);
+      },
       hudLastState: () => late().pill.hudLastState(),
       clearHudDoneTimer: () => late().pill.clearHudDoneTimer(),
       armHudDoneTimer: (ms) => late().pill.armHudDoneTimer(ms),

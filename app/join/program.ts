@@ -50,6 +50,7 @@ export interface Base extends Launched {
   store: Store;
   settings: SettingsKeeper;
   texts: Texts;
+  tidyAtRest(): void;
 }
 
 /** Who is signed in, and the way to the service. */

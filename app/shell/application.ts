@@ -10,6 +10,7 @@ import { createEmitter } from './events';
 import type { Host } from './host';
 import { createInstanceLock } from './instance';
 import { systemCalls } from './system-calls';
+import { tidyProcess } from './tidy';
 
 interface AppEvents {
   'quit-begins': undefined;
@@ -154,6 +155,10 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
     onHostRestarted: (listener) => events.on('restarted', listener),
     onSlowCall: (listener) => events.on('slow', listener),
     processIds: () => withDescendants(process.pid),
+    tidy() {
+      host.send({ do: 'tidy' });
+      tidyProcess();
+    },
   };
   return {
     app,

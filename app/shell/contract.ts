@@ -95,6 +95,8 @@ export interface ShellApp {
   onSlowCall(listener: (call: SlowCall) => void): Stop;
   /** This process and everything it started, the page engine's processes included. */
   processIds(): number[];
+  /** Gives back the memory that program, host and pages keep without using it. Each stands still for a moment. */
+  tidy(): void;
 }
 
 export interface ShellFolders {

@@ -1,8 +1,10 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import koffi from 'koffi';
 import type { Desktop } from './desktop';
 import { LEFT_CONTROL, RIGHT_CONTROL } from './input';
-import { memoryOf } from './processes';
+import { memoryOf, processesWith } from './processes';
 import { onStage, type Stage } from './stage';
 import { until } from './until';
 
@@ -48,9 +50,35 @@ async function startUp({ desktop, murvo }: Stage): Promise<number> {
   return painted - started;
 }
 
+let floor: Promise<number> | undefined;
+
+/** Megabytes of the least that a program of this kind takes. */
+async function measureFloor({ desktop: { build, session } }: Stage): Promise<number> {
+  const { node, main } = await build();
+  const folder = session.makeFolder('floor');
+  writeFileSync(path.join(folder, 'empty.html'), '<!doctype html>');
+  const program = session.start('floor', node, [path.join(path.dirname(main), 'dev/floor.js'), folder], {
+    environment: { MURVO_FLOOR: session.folder },
+  });
+  await until('two empty windows', () => readFileSync(program.log, 'utf8').split('shown').length === 3);
+  await pause(10_000);
+  const size = memoryOf(processesWith(`MURVO_FLOOR=${session.folder}`));
+  program.child.kill();
+  await program.ended;
+  return size;
+}
+
+/** How much more than the least it is. */
+async function compareMemory(stage: Stage, most: number): Promise<[string, boolean]> {
+  const size = memoryOf(stage.murvo.processes());
+  floor ??= measureFloor(stage);
+  const times = size / (await floor);
+  return [`${times.toFixed(2)} times (${size.toFixed(0)} MB)`, times <= most];
+}
+
 /** A recording that hears silence after a word, so that its tail is as short as it gets. */
 const TAIL = 80;
-const ROUNDS = 20;
+const ROUNDS = 30;
 
 interface Times {
   pill: number[];
@@ -122,14 +150,9 @@ const rows: Row[] = [
     },
   },
   {
-    what: 'memory of all processes, both windows open, no speech model',
-    goal: 'at most 220 MB',
-    async measure({ murvo }) {
-      // Another copy of the engine on this computer shares its program files, and halves their part.
-      const processes = murvo.processes();
-      const [all, own] = [memoryOf(processes), memoryOf(processes, { files: false })];
-      return [`${all.toFixed(0)} MB, ${own.toFixed(0)} MB of them no program files`, all <= 220];
-    },
+    what: 'memory of all processes at rest, both windows open, against two empty windows',
+    goal: 'at most 1.35 times',
+    measure: (stage) => compareMemory(stage, 1.35),
   },
   {
     what: 'trigger key to changed pill, our own share',
@@ -146,6 +169,15 @@ const rows: Row[] = [
     async measure(stage) {
       const median = quantile((await timesOfDictations(stage)).text, 0.5);
       return [`${median.toFixed(0)} ms`, median <= 250];
+    },
+  },
+  {
+    what: `the same memory after ${ROUNDS} dictations`,
+    goal: 'at most 1.5 times',
+    async measure(stage) {
+      await timesOfDictations(stage);
+      await pause(20_000);
+      return compareMemory(stage, 1.5);
     },
   },
 ];

@@ -25,6 +25,7 @@ export interface Desktop {
   readonly session: Session;
   openEditor(): Promise<Editor>;
   openTerminal(): Promise<Editor>;
+  build(): Promise<Build>;
   /** The program, not started yet, with a fresh data folder. */
   createMurvo(options?: MurvoOptions): Murvo;
   picture(area?: Area): Picture;
@@ -145,6 +146,7 @@ function joined(session: Session, sound: Sound): Desktop {
     input,
     sound,
     session,
+    build,
     openEditor: () => openEditor(session, input),
     openTerminal: () => openTerminal(session, input),
     createMurvo(options) {

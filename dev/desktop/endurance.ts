@@ -2,7 +2,7 @@ import { toldEar } from '../service/told-ear';
 import { copied, copy } from './clipboard';
 import { dictate } from './dictate';
 import type { Murvo } from './murvo';
-import { memoryOf } from './processes';
+import { ownMemory } from './processes';
 import { onStage, type Stage } from './stage';
 import { until } from './until';
 
@@ -25,7 +25,7 @@ const textOf = (one: number) => `Number ${one}.`;
 async function memoryNow({ main, pill, processes }: Murvo): Promise<number> {
   await Promise.all([main.collectGarbage(), pill.collectGarbage()]);
   // The share of files depends on who else has them open.
-  return memoryOf(processes(), { files: false });
+  return ownMemory(processes());
 }
 
 const helpers = (murvo: Murvo) => murvo.processes().filter(({ name }) => name.startsWith('murvo-'));
