@@ -6,6 +6,7 @@ import type { Murvo } from '../desktop/murvo';
 import { SPEECH } from '../desktop/sound';
 import { test as plain } from '../desktop/testing';
 import { until } from '../desktop/until';
+import { addSamples } from '../service/data/samples';
 
 const LETTER_K = '45';
 
@@ -102,4 +103,38 @@ test('captures a shortcut by its physical key, and never leaves the dictation ke
   await input.press('ctrl', 'alt', LETTER_K);
   await until('a recording', () => recordings(old) === 1);
   await input.press('ctrl', 'alt', LETTER_K);
+});
+
+test('finds a dictation, corrects and rewrites it, and brings back one that the service keeps', async ({
+  desktop,
+  old,
+  service,
+}) => {
+  const { main } = old;
+  await old.signUp('ada@example.org');
+  const account = service.accounts.byEmail('ada@example.org');
+  if (!account) throw new Error('no account');
+  addSamples(account);
+  const entry = () => account.history.find(({ final_text }) => final_text.includes('roses'));
+  const rows = (count: number) => main.until(`document.querySelectorAll('.history-row').length === ${count}`);
+
+  await main.click('[data-tab=history]');
+  await rows(account.history.length);
+  await main.fill('#history-search', 'roses');
+  await rows(1);
+  await main.click('.history-open');
+  await main.click('#history-text');
+  await desktop.input.press('ctrl', 'End');
+  await desktop.input.type(' Soon');
+  await main.click('#history-save');
+  await until('the correction', () => entry()?.final_text.endsWith(' Soon'));
+
+  await main.click('#history-detail .chips .chip:nth-child(2)');
+  await main.until('!document.querySelector("#history-save").disabled');
+  expect(service.control.find('/v1/rewrite').at(-1)?.json).toMatchObject({ text: entry()?.raw_text, tone: 'formal' });
+
+  service.control.script({ method: 'DELETE', path: '/v1/history/*', status: 500, delayMs: 1000 });
+  await main.click('.history-row > :last-child');
+  await rows(0);
+  await rows(1);
 });

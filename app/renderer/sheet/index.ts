@@ -7,6 +7,7 @@ import { createOwnerWatch } from '../kit/owner-watch';
 import { murvoEnhanceSelects, murvoRefreshSelect } from '../kit/select';
 import { createAuth } from './auth';
 import { createFavouritesSheet } from './favourites-sheet';
+import { createHistoryPanel } from './history-panel';
 import { createHomePanel } from './home-panel';
 import { createLanguageSheet } from './language-sheet';
 import { createMenus } from './menus';
@@ -25,7 +26,6 @@ const TABS: readonly (readonly [panel: Panel, label: TextKey])[] = [
 ];
 /** Panels that have only their title so far. */
 const TITLES: Partial<Record<Panel, TextKey>> = {
-  history: 'historyTitle',
   you: 'yourStyle',
   words: 'wordsLabel',
   stats: 'insightsTitle',
@@ -103,12 +103,20 @@ export function mountSheet(engine: Engine): void {
   const owner = createOwnerWatch({ isRecording: engine.recording.isDictating, reload: () => location.reload() });
   const auth = createAuth(sheet, owner.during);
   const settings = createSettingsPanel(sheet, favourites);
+  const history = createHistoryPanel(sheet);
 
   const offline = () => html`
     <div class="stage"><h1>${text('offlineTitle')}</h1><p class="dim">${text('offlineHint')}</p><div class="sweep"></div></div>`;
 
   function panelView(panel: Panel): View {
-    const views: Partial<Record<Panel, () => View>> = { dictate: home.view, settings, welcome, auth, offline };
+    const views: Partial<Record<Panel, () => View>> = {
+      dictate: home.view,
+      history: history.view,
+      settings,
+      welcome,
+      auth,
+      offline,
+    };
     const title = TITLES[panel];
     const goBackFromPanel = () => engine.showPanel(panels.cameFrom());
     return (
@@ -122,8 +130,11 @@ export function mountSheet(engine: Engine): void {
   }
 
   /** A tab that is on already brings its panel back to rest. */
-  const press = (panel: Panel) =>
-    panel === panels.currentTab() ? engine.setHomeState('idle') : engine.showPanel(panel);
+  function press(panel: Panel) {
+    if (panel !== panels.currentTab()) return engine.showPanel(panel);
+    history.close();
+    engine.setHomeState('idle');
+  }
   const windowButton = (
     id: string,
     label: TextKey,

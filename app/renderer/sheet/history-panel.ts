@@ -1,0 +1,150 @@
+import { html } from 'lit-html';
+import { repeat } from 'lit-html/directives/repeat.js';
+import type { HistoryEntry } from '../../shared/journal';
+import { spokenCode } from '../../shared/languages';
+import type { TextKey } from '../../texts';
+import { dayOfTime, localDate } from '../kit/day';
+import type { HistoryLang } from '../records/journal';
+import { createHistoryDetail } from './history-detail';
+import { chipsView, icon, type Sheet, when } from './sheet';
+
+/** From here on the list and an entry have room side by side. */
+const TWO_COLUMNS = 900;
+const LANGUAGES: readonly HistoryLang[] = ['all', 'hy', 'en', 'ru'];
+
+/** Codes of texts that were not translated. */
+const AS_SPOKEN = ['', 'same', 'hy'];
+
+/** The latest dictations, and one of them in full. */
+export function createHistoryPanel(sheet: Sheet) {
+  const { engine, text, redraw } = sheet;
+  const { journal } = engine.records;
+  const detail = createHistoryDetail(sheet);
+  let hasFailed = false;
+
+  async function load() {
+    const { ok } = await journal.loadHistory();
+    hasFailed = !ok;
+    const [newest] = journal.historyItems();
+    if (newest && !detail.item() && innerWidth > TWO_COLUMNS && engine.panels.currentTab() === 'history')
+      detail.open(newest);
+    redraw();
+  }
+
+  async function remove({ id }: HistoryEntry) {
+    if (detail.item()?.id === id) detail.close();
+    const answer = await journal.deleteHistoryItem(id);
+    if (!answer.ok && answer.status !== 401) engine.showNotice(text('historyDeleteFailed'), true);
+  }
+
+  async function clear() {
+    const question = {
+      title: text('historyClearAllTitle'),
+      body: text('historyClearAllBody'),
+      confirm: text('historyClearAllConfirm'),
+    };
+    if (!(await engine.murvoConfirm(question))) return;
+    const answer = await journal.clearHistory();
+    if (!answer.ok && answer.status !== 401) engine.showNotice(text('historyClearFailed'), true);
+  }
+
+  function bucket({ created_at }: HistoryEntry): TextKey {
+    const yesterday = new Date();
+    yesterday.setDate(yesterday.getDate() - 1);
+    const day = dayOfTime(created_at);
+    if (day === localDate()) return 'historySectionToday';
+    return day === localDate(yesterday) ? 'historyYesterday' : 'historySectionOlder';
+  }
+
+  function timeOf(entry: HistoryEntry): string {
+    const time = new Date(entry.created_at);
+    if (Number.isNaN(time.getTime())) return '';
+    const day = bucket(entry);
+    if (day === 'historyYesterday') return text(day);
+    const language = engine.language.uiLang();
+    const clock = time.toLocaleTimeString(language, { hour: 'numeric', minute: '2-digit' });
+    return day === 'historySectionToday'
+      ? clock
+      : `${time.toLocaleDateString(language, { weekday: 'short' })} ${clock}`;
+  }
+
+  const row = (entry: HistoryEntry) => {
+    const { id } = entry;
+    const isPinned = journal.isPinned(id);
+    const target = (entry.target_lang || entry.output_language || '').toLowerCase();
+    const pin = text(isPinned ? 'historyUnpin' : 'historyPin');
+    return html`
+      <div class="history-row ${detail.item()?.id === id ? 'is-on' : ''}">
+        <button class="round is-sm ${isPinned ? 'is-lit' : ''}" title=${pin} aria-label=${pin} @click=${() => journal.togglePin(id)}>${icon('star')}</button>
+        <button class="grow history-open" @click=${() => detail.open(entry)}>
+          <span class="tt">${journal.textOf(entry)}</span>
+          <span class="ss">
+            ${timeOf(entry)}
+            ${when(!AS_SPOKEN.includes(target), () => html`<span class="lp">${text('historyLangPairTarget').replace('%1$s', spokenCode(target).toUpperCase())}</span>`)}
+            ${when(entry.voice, () => html`· ${text('historyVoiceBadge')}`)}
+          </span>
+        </button>
+        <button class="round is-sm" title=${text('historyDelete')} aria-label=${text('historyDelete')} @click=${() => remove(entry)}>${icon('trash')}</button>
+      </div>`;
+  };
+
+  function found(): readonly HistoryEntry[] {
+    if (!journal.historyQuery()) return journal.historyItems();
+    return journal.historySearchHits() ?? journal.historyItems().filter(journal.matches);
+  }
+
+  function emptyLine(): string {
+    if (journal.historyQuery()) return text('historyEmptySearch').replace('%1$s', journal.historyQuery());
+    if (journal.readAt() > 0) return text('historyEmpty');
+    return text(hasFailed ? 'historyLoadError' : 'genericLoading');
+  }
+
+  function listView() {
+    const entries = found();
+    const pinned = entries.filter(({ id }) => journal.isPinned(id));
+    const rest = entries.filter(({ id }) => !journal.isPinned(id));
+    const days = (['historySectionToday', 'historyYesterday', 'historySectionOlder'] as const).map(
+      (key) => [key, rest.filter((entry) => bucket(entry) === key)] as const,
+    );
+    const sections = [['historySectionPinned', pinned] as const, ...days].filter(([, rows]) => rows.length > 0);
+    if (sections.length === 0) return html`<p class="dim">${emptyLine()}</p>`;
+    return sections.map(([key, rows]) => html`<h2 class="cap">${text(key)}</h2>${repeat(rows, ({ id }) => id, row)}`);
+  }
+
+  function view() {
+    const entry = detail.item();
+    const languages = LANGUAGES.map((value) => ({
+      value,
+      label: value === 'all' ? text('historyLangAll') : value.toUpperCase(),
+    }));
+    return html`
+      <div class="history ${entry ? 'has-detail' : ''}">
+        <section id="history-list">
+          <div class="line-of">
+            <label class="field grow">${icon('search')}
+              <input id="history-search" placeholder=${text('historySearchHint')}
+                @input=${(event: Event) => journal.setHistoryQuery((event.target as HTMLInputElement).value)} />
+            </label>
+            ${when(
+              journal.historyItems().length > 0,
+              () => html`
+                <button id="history-clear" class="round" title=${text('historyClearAll')} aria-label=${text('historyClearAll')} @click=${clear}>${icon('trash')}</button>`,
+            )}
+          </div>
+          ${when(
+            journal.historyQuery(),
+            () =>
+              html`${chipsView(languages, journal.historyLang(), (value) => journal.setHistoryLang(value as HistoryLang))}`,
+          )}
+          ${listView()}
+        </section>
+        ${entry ? detail.view(entry) : html`<p class="dim history-pick">${text('historyPick')}</p>`}
+      </div>`;
+  }
+
+  engine.panels.whenEntering((panel) => void (panel === 'history' && load()));
+  engine.panels.whenLeaving((panel, next) => void (panel === 'history' && next !== 'offline' && detail.close()));
+  journal.onChange(redraw);
+
+  return { view, close: detail.close };
+}
