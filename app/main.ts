@@ -30,7 +30,7 @@ export function start(launched: Launched): void {
 
   const program = join(launched);
   const { background, userData, platform, settings, deviceIdentity, session, account } = program;
-  const { localEar, calls, dictation, triggers, mainWindow, environment, tray, pill, updates } = program;
+  const { calls, dictation, triggers, mainWindow, environment, tray, pill, updates } = program;
 
   triggers.moveReservedShortcut();
   deviceIdentity.load(userData);
@@ -91,7 +91,7 @@ export function start(launched: Launched): void {
     logger,
     app: shell.app,
     session,
-    warmLocal: () => localEar?.warm(),
+    warmLocal: dictation.warmLocal,
     warmCleaner,
     clearCallSound: calls.clearLeftovers,
   });

@@ -1,5 +1,6 @@
 import type { AgentCard, AgentReply, AgentsSnapshot } from '../shared/agents';
 import type { AddressedVerdict } from '../shared/dictation';
+import type { CallNameMatch } from './call-name';
 
 /** The relay's client. */
 export interface AgentClient {
@@ -14,16 +15,6 @@ export interface AgentClient {
 export interface ListenTake {
   readonly connectionId?: string;
   readonly cancelled?: boolean;
-}
-
-/** A dictation that opens with a call name. */
-export interface CallNameMatch {
-  /** The further agent's id, or "murvo" for the product's own. */
-  key: string;
-  /** What follows the name. */
-  request: string;
-  /** Nothing does. */
-  lone: boolean;
 }
 
 export interface AgentDesk {

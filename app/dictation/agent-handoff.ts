@@ -7,6 +7,7 @@ import type { PlatformAdapter } from '../platform/contract';
 import type { AccountState } from '../shared/account';
 import type { MainPushes } from '../shared/channels';
 import type { PillState } from '../shared/pill';
+import type { Take } from './take';
 import { until } from './until';
 
 export interface AgentHandoffPorts {
@@ -67,6 +68,12 @@ export function createAgentHandoff(ports: AgentHandoffPorts) {
     localAgentEligible: (options: { voice?: boolean }) =>
       agentEligible(options) && agents.agentClientInst()?.snapshot().callNames === true,
     focusedAppNow,
+
+    /** The agent's card takes over from here. */
+    settle(take: Take): void {
+      agents.settleForAgent(take);
+      take.phase = 'over';
+    },
 
     noteDictatedApp(): void {
       dictatedAppNote = agentsEnabled() ? { at: Date.now(), app: focusedAppNow() } : null;

@@ -6,7 +6,7 @@ import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
 import type { PasteOutcome } from '../insertion/auto-paste';
-import { ApiError } from '../service/answers';
+import { ApiError, isPutOff, isRefusal } from '../service/answers';
 import type { DictateParams } from '../service/dictation-form';
 import type { RequestHandlers } from '../shared/channels';
 import type { DictateReply, DictationResult } from '../shared/dictation';
@@ -15,7 +15,6 @@ import type { AgentHandoff } from './agent-handoff';
 import { type DictateOptions, paramsFor, readChoices } from './choices';
 import type { Kept } from './kept';
 import type { LiveTakes } from './live-takes';
-import type { LocalEar } from './local/ear';
 import type { Outcome } from './outcome';
 import type { Recording } from './recording';
 import { OtherAccount, type SendRecording } from './request';
@@ -33,10 +32,9 @@ export interface DictatePorts {
   recordingEnded: Recording['recordingEnded'];
   claimLiveTake: LiveTakes['claimLiveTake'];
   agents: Agents;
-  handoff: Pick<AgentHandoff, 'agentEligible' | 'claimDictatedApp'>;
+  handoff: Pick<AgentHandoff, 'agentEligible' | 'claimDictatedApp' | 'settle'>;
   autoPaste(text: string, historyId: string | null | undefined): Promise<PasteOutcome>;
   rememberLangPair(spoken: string | undefined, written: string | undefined): void;
-  localEar: Pick<LocalEar, 'handleDictateLocal'> | null;
   /** Who is signed in; see `ownerOf`. */
   owner(): string | null;
   /** The program quits, and no answer would reach it. */
@@ -58,17 +56,11 @@ export function createDictate(ports: DictatePorts) {
     });
 
   function toListeningAgent(listening: ListenTake, audio: Uint8Array, { take, ...choices }: DictateOptions) {
-    settle(take);
+    handoff.settle(take);
     const { sourceLanguage } = paramsFor(choices, settings());
     quietly(() => agents.agentDesk()?.listenAudio(listening, audio, { sourceLanguage }));
     const addressed = { connection_id: listening.connectionId ?? '', lone: false };
     return { ok: true as const, result: { id: '', final_text: '', raw_text: '', addressed } };
-  }
-
-  /** The agent's card takes over from here. */
-  function settle(take: Take): void {
-    agents.settleForAgent(take);
-    take.phase = 'over';
   }
 
   async function dictate(audio: Uint8Array, given: DictateOptions): Promise<DictateReply> {
@@ -116,7 +108,7 @@ export function createDictate(ports: DictatePorts) {
       if (keptId) keptInFlight.delete(keptId);
     }
     if (mayBeForAgent && clientTurnId && result.addressed) {
-      settle(take);
+      handoff.settle(take);
       const app = (await options.madeIn) ?? '';
       const target = options.keepInApp ? 'window' : 'field';
       agents.agentDesk()?.cloudAddressed(result.addressed, { clientTurnId, target, app });
@@ -198,38 +190,20 @@ export function createDictate(ports: DictatePorts) {
     }
   }
 
-  const requests: Pick<RequestHandlers, 'dictate' | 'dictate-local'> = {
+  const requests: Pick<RequestHandlers, 'dictate'> = {
     dictate: ({ audio, liveSerial, ...choices }) => {
       const take = ports.recordingEnded(liveSerial);
       const sound = audio instanceof Uint8Array ? audio : new Uint8Array();
       const madeIn = handoff.claimDictatedApp();
       return handleDictate(sound, { ...readChoices(choices), take, liveSerial, madeIn });
     },
-    'dictate-local': ({ pcm, audio, localSerial, audioLater, ...choices }) => {
-      const take = ports.recordingEnded(localSerial ?? undefined);
-      const options = { ...readChoices(choices), take, madeIn: handoff.claimDictatedApp() };
-      if (ports.localEar) {
-        const sound = { pcm, audio, localSerial, audioLater: audioLater === true };
-        return ports.localEar.handleDictateLocal(sound, options);
-      }
-      if (audio instanceof Uint8Array) return handleDictate(audio, options);
-      outcome.dictationFinished(take, { ok: false });
-      return { ok: false, status: 0, message: t('hudFailed') };
-    },
   };
 
   return { requests, handleDictate };
 }
 
-/** It came too slowly, or too soon after others: it was not taken, and may come again. */
-const isPutOff = (failure: unknown) => failure instanceof ApiError && [408, 429].includes(failure.status);
-
 /** Of a proxy, say. Nobody can tell what has become of the recording. */
 const isForeign = (failure: unknown): failure is ApiError => failure instanceof ApiError && !failure.fromService;
-
-/** The service's own last word on the recording. Its own faults are none. */
-const isRefusal = (failure: unknown) =>
-  failure instanceof ApiError && failure.fromService && failure.status < 500 && !isPutOff(failure);
 
 function describe(failure: unknown): string {
   if (isForeign(failure)) return `HTTP ${failure.status}, not from the service`;

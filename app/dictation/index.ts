@@ -11,8 +11,7 @@ import { type AgentHandoffPorts, createAgentHandoff } from './agent-handoff';
 import { createDictate, type DictatePorts } from './dictate';
 import { createKept } from './kept';
 import { createLiveTakes } from './live-takes';
-import type { LocalEar } from './local/ear';
-import { createLocalTakes } from './local/local-takes';
+import { createLocalDictation, type LocalDictationPorts } from './local';
 import { createOutcome, type OutcomePorts } from './outcome';
 import { PendingStore } from './pending';
 import { createRecording, type RecordingPorts } from './recording';
@@ -28,7 +27,8 @@ export interface DictationPorts
     >,
     Pick<OutcomePorts, 'iconFor' | 'rememberHistoryFacts' | 'setLastDictation'>,
     Pick<AgentHandoffPorts, 'platform'>,
-    Pick<DictatePorts, 'rememberLangPair'> {
+    Pick<DictatePorts, 'rememberLangPair'>,
+    Pick<LocalDictationPorts, 'ear' | 'words' | 'accountCall' | 'rememberHistoryApp'> {
   logger: Logger;
   t(key: string): string;
   userData: string;
@@ -36,23 +36,22 @@ export interface DictationPorts
   session: { token(): string | null; email(): string | null; owner(): string | null };
   account: Pick<
     AccountStateMachine,
-    'state' | 'accountCanAct' | 'setState' | 'refreshAccount' | 'handleUnauthorized' | 'pollHealth'
+    'state' | 'accountCanAct' | 'setState' | 'reachable' | 'refreshAccount' | 'handleUnauthorized' | 'pollHealth'
   >;
   apiRequest: ApiRequest;
-  apiClient: Pick<ApiClient, 'dictate'>;
+  apiClient: Pick<ApiClient, 'dictate'> & LocalDictationPorts['apiClient'];
   pill: RecordingPorts['pill'] & OutcomePorts['pill'];
   insertion: Pick<TextInsertion, 'notePasteTarget' | 'pastedAt'>;
   paste: AutoPaste;
   agents: Agents;
   reply: RecordingPorts['reply'];
-  localEar: LocalEar | null;
 }
 
 export type Dictation = ReturnType<typeof createDictation>;
 
 /** The road from the key to the text: everything between the triggers, the page that records, and the insertion. */
 export function createDictation(ports: DictationPorts) {
-  const { logger, settings, session, account, apiRequest, insertion, mainWindow, agents, localEar } = ports;
+  const { logger, settings, session, account, apiRequest, insertion, mainWindow, agents } = ports;
   const { owner } = session;
   const takes = createTakes();
   const kept = createKept(new PendingStore(path.join(ports.userData, 'pending')), owner);
@@ -78,13 +77,13 @@ export function createDictation(ports: DictationPorts) {
     owner,
     accountState: account.state,
     pollHealth: account.pollHealth,
-    warmLocal: () => localEar?.warm(),
+    warmLocal: () => local.warm(),
+    hearsAlone: () => session.token() !== null && local.listens(),
     recordingStarted: () => agents.agentDeskInst()?.recordingStarted(),
     notePasteTarget: insertion.notePasteTarget,
     noteDictatedApp: handoff.noteDictatedApp,
   });
   const liveTakes = createLiveTakes({ logger, apiRequest, session, settings, accountCanAct: account.accountCanAct });
-  const localTakes = createLocalTakes({ logger, localEar });
   let leaving = false;
   const dictate = createDictate({
     ...ports,
@@ -98,6 +97,17 @@ export function createDictation(ports: DictationPorts) {
     handoff,
     autoPaste: ports.paste.autoPaste,
   });
+  const local = createLocalDictation({
+    ...ports,
+    leaving: () => leaving,
+    owner,
+    outcome,
+    kept,
+    handoff,
+    recordingEnded: recording.recordingEnded,
+    autoPaste: ports.paste.autoPaste,
+    handleDictate: dictate.handleDictate,
+  });
   const resendKept = createResend({
     ...ports,
     kept,
@@ -106,23 +116,26 @@ export function createDictation(ports: DictationPorts) {
     owner,
     accountCanAct: account.accountCanAct,
     handleDictate: dictate.handleDictate,
+    hearsHere: local.listens,
+    hearKept: local.hearKept,
     tellRecovered: createRecovered({ mainWindow }),
   });
 
   return {
-    requests: { ...recording.requests, ...liveTakes.requests, ...localTakes.requests, ...dictate.requests },
-    oneWays: { ...recording.oneWays, ...liveTakes.oneWays, ...localTakes.oneWays },
+    requests: { ...recording.requests, ...liveTakes.requests, ...dictate.requests, ...local.requests },
+    oneWays: { ...recording.oneWays, ...liveTakes.oneWays, ...local.oneWays },
     recording,
     handoff,
     resendKept,
     /** What the page had streamed until then goes to the disk, and out with the next look for the service. */
     pageDied(): void {
       for (const take of [...takes.handingOver(), takes.open()]) {
-        const spoken = take?.heard ? liveTakes.claimSpoken(take.number) : null;
-        if (!take || !spoken) continue;
-        const { audio, ...opts } = spoken;
+        if (!take?.heard) continue;
+        const spoken = liveTakes.claimSpoken(take.number) ?? local.claimSpoken(take.number);
+        if (!spoken) continue;
+        const { audio, kind, ...opts } = spoken;
         const of = take.owner ? { owner: take.owner } : {};
-        kept.pendingStore.keep(audio, { opts, recordedAt: take.startedAt, ...of });
+        kept.pendingStore.keep(audio, { opts, recordedAt: take.startedAt, ...of }, kind);
         logger.info(`the page had sent ${Math.round(audio.byteLength / 1024)} KB of what was said; kept`);
       }
       recording.pageDied();
@@ -157,10 +170,7 @@ export function createDictation(ports: DictationPorts) {
       agents.agentClientInst()?.nudge();
     },
     processingStartedAt: takes.processingStartedAt,
-    /** For a dictation that ends elsewhere: in the computer's own ear. */
-    takes,
-    outcome,
-    handleDictate: dictate.handleDictate,
-    claimLocalTake: localTakes.claimLocalTake,
+    reportLocal: local.report,
+    warmLocal: local.warm,
   };
 }

@@ -2,6 +2,7 @@ import type { Logger } from '../core/logger';
 import type { ApiRequest } from '../service/api-request';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import { LiveTake } from './live';
+import type { KeptKind } from './pending';
 
 export interface LiveTakesPorts {
   logger: Pick<Logger, 'info'>;
@@ -18,6 +19,7 @@ const LIVE_TAKES_KEPT = 3;
 /** What the page has streamed of a recording: as good as the recording itself, up to there. */
 export interface Spoken {
   audio: Uint8Array;
+  kind: KeptKind;
   private: boolean;
   sourceLanguage: string;
 }
@@ -27,7 +29,7 @@ interface Entry {
   /** Whose words these are. */
   account: string;
   heard: Uint8Array[];
-  options: Omit<Spoken, 'audio'>;
+  options: Omit<Spoken, 'audio' | 'kind'>;
 }
 
 /** The live takes by their recordings' numbers. The last dictation may still be on its way when the next begins. */
@@ -74,7 +76,9 @@ export function createLiveTakes({ logger, apiRequest, session, accountCanAct, se
   function claimSpoken(serial: unknown): Spoken | null {
     const found = liveTakes.get(serial);
     drop(serial);
-    return found && found.heard.length > 0 ? { ...found.options, audio: Buffer.concat(found.heard) } : null;
+    return found && found.heard.length > 0
+      ? { ...found.options, audio: Buffer.concat(found.heard), kind: 'webm' }
+      : null;
   }
 
   const requests: Pick<RequestHandlers, 'live-start' | 'live-cancel'> = {

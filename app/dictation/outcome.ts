@@ -17,8 +17,6 @@ export interface LastDictation {
   ear?: 'cloud' | 'local';
   earMs?: number;
   writerMs?: number;
-  /** Names a dictation that the journal does not know yet. */
-  clientId?: string;
 }
 
 export interface HistoryFacts {
@@ -146,7 +144,8 @@ export function createOutcome(ports: OutcomePorts) {
     ports.setLastDictation(dictation);
   }
 
-  function dictationFinished(take: Take, ending: Written | Failed): void {
+  /** Gives the time from the key-up to the text in its place; 0 without one. */
+  function dictationFinished(take: Take, ending: Written | Failed): number {
     const pastedAt = ending.ok && ending.paste?.ok ? ports.pastedAt() : 0;
     const inPlaceAt = pastedAt >= take.endedAt ? pastedAt : null;
     const result = ending.ok ? 'ok' : `failed${ending.error ? `: ${ending.error}` : ''}`;
@@ -158,12 +157,13 @@ export function createOutcome(ports: OutcomePorts) {
     if (!ending.ok) {
       if (isShown) showFailure(ending);
       else void showLater(ending);
-      return;
+      return 0;
     }
     const ms = (inPlaceAt ?? Date.now()) - take.endedAt;
     remember(take, ending.dictation, ms);
     if (isShown) showText(ending, ms);
     else logger.info('stale dictation response: leaving the pill alone');
+    return ms;
   }
 
   return {

@@ -20,11 +20,16 @@ export interface KeptRecording {
   readonly owner?: string;
 }
 
+/** The page's own recording, or the samples that this computer was to hear. */
+export type KeptKind = 'webm' | 'pcm';
+
 export interface KeptEntry {
   readonly id: string;
+  readonly kind: KeptKind;
   readonly meta: KeptRecording;
 }
 
+const KINDS: readonly KeptKind[] = ['webm', 'pcm'];
 const KEEP_FOR_MS = 7 * 24 * 3_600_000;
 const KEEP_AT_MOST = 12;
 /** Three rounds of four pauses. Past that, this run sends a recording at the person's word only. */
@@ -49,11 +54,11 @@ export class PendingStore {
   ) {}
 
   /** Gives the id, or none when the disk would not take it. */
-  keep(recording: Uint8Array, meta: Readonly<Record<string, unknown>>): string | null {
+  keep(recording: Uint8Array, meta: Readonly<Record<string, unknown>>, kind: KeptKind = 'webm'): string | null {
     const id = `${this.clock()}-${Math.random().toString(36).slice(2, 8)}`;
     try {
       makePrivateFolder(this.folder);
-      this.replace(this.file(id, 'webm'), recording);
+      this.replace(this.file(id, kind), recording);
       this.write(id, { ...meta, recordedAt: meta.recordedAt ?? this.clock(), attempts: 0 });
     } catch {
       this.forget(id);
@@ -70,14 +75,15 @@ export class PendingStore {
       .map((name) => name.slice(0, -'.json'.length))
       .flatMap((id) => {
         const stored = this.stored(id);
-        return stored && existsSync(this.file(id, 'webm')) ? [{ id, meta: readMeta(stored) }] : [];
+        const kind = this.kindOf(id);
+        return stored && kind ? [{ id, kind, meta: readMeta(stored) }] : [];
       })
       .sort((one, other) => one.meta.recordedAt - other.meta.recordedAt);
   }
 
   read(id: string): Buffer | null {
     try {
-      const recording = readFileSync(this.file(id, 'webm'));
+      const recording = readFileSync(this.file(id, this.kindOf(id) ?? 'webm'));
       // A power cut right after it was written.
       return recording.length > 0 ? recording : null;
     } catch {
@@ -103,7 +109,7 @@ export class PendingStore {
   }
 
   forget(id: string): void {
-    this.remove(`${id}.webm`);
+    for (const kind of KINDS) this.remove(`${id}.${kind}`);
     this.remove(`${id}.json`);
   }
 
@@ -118,7 +124,11 @@ export class PendingStore {
     return dropped.map(({ id }) => id);
   }
 
-  private file(id: string, kind: 'webm' | 'json'): string {
+  private kindOf(id: string): KeptKind | undefined {
+    return KINDS.find((kind) => existsSync(this.file(id, kind)));
+  }
+
+  private file(id: string, kind: KeptKind | 'json'): string {
     return path.join(this.folder, `${id}.${kind}`);
   }
 

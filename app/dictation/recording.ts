@@ -19,6 +19,8 @@ export interface RecordingPorts {
   shortcuts: Pick<GlobalShortcuts, 'register' | 'unregister'>;
   pill: Pick<OutcomePorts['pill'], 'sendHud'> & { dictationMuted(): boolean; hudLevel(bars: number[]): void };
   accountState(): AccountState;
+  /** Whether somebody is signed in whose dictations this computer hears, and can write, without the service. */
+  hearsAlone(): boolean;
   /** Asks now whether the service is back. */
   pollHealth(): unknown;
   /** Whose words a recording will hold; see `ownerOf`. */
@@ -128,8 +130,9 @@ export function createRecording(ports: RecordingPorts) {
   /** Somebody wants to speak, and the next look for the service may be a minute off. */
   function stateForSpeech(): AccountState {
     const state = ports.accountState();
-    if (state === 'unreachable') void ports.pollHealth();
-    return state;
+    if (state !== 'unreachable') return state;
+    void ports.pollHealth();
+    return ports.hearsAlone() ? 'main' : state;
   }
 
   /** Every way a recording ends leads through here. */

@@ -17,6 +17,9 @@ export interface ResendPorts {
   /** Who is signed in; see `ownerOf`. */
   owner(): string | null;
   handleDictate: Dictate['handleDictate'];
+  /** Whether this computer hears dictations; those that it was to hear go nowhere else. */
+  hearsHere(): boolean;
+  hearKept: Dictate['handleDictate'];
   /** To the window, as soon as somebody can see it. */
   tellRecovered(count: number): void;
 }
@@ -44,7 +47,7 @@ export function createResend(ports: ResendPorts) {
   const waiting = (): KeptEntry[] =>
     pendingStore
       .list()
-      .filter(({ id }) => !keptInFlight.has(id))
+      .filter(({ id, kind }) => !keptInFlight.has(id) && (kind === 'webm' || ports.hearsHere()))
       .filter(({ meta }) => meta.owner === undefined || meta.owner === owner());
 
   /** The one just spoken first, and last what has failed already: it must not stand before the others for ever. */
@@ -67,7 +70,7 @@ export function createResend(ports: ResendPorts) {
     ports.outcome.offerRetry(newest.id);
   }
 
-  async function resend({ id, meta }: KeptEntry, isOwn: boolean): Promise<DictateReply | null> {
+  async function resend({ id, kind, meta }: KeptEntry, isOwn: boolean): Promise<DictateReply | null> {
     const recording = pendingStore.read(id);
     if (!recording) {
       pendingStore.forget(id);
@@ -75,12 +78,13 @@ export function createResend(ports: ResendPorts) {
     }
     if (isOwn) kept.clearKeptForRetry();
     const take = takes.resent(meta.owner ?? owner());
-    ports.outcome.busy(take, ports.t('hudRetrying'));
+    ports.outcome.busy(take, ports.t(kind === 'pcm' ? 'hudWriting' : 'hudRetrying'));
     const choices = readChoices(meta.opts);
     // Nobody knows where the cursor was when an older one was spoken.
     if (!isOwn || choices.keepInApp) forWindow.add(id);
     const keepInApp = forWindow.has(id);
-    const reply = await ports.handleDictate(recording, { ...choices, keepInApp, keptId: id, take });
+    const send = kind === 'pcm' ? ports.hearKept : ports.handleDictate;
+    const reply = await send(recording, { ...choices, keepInApp, keptId: id, take });
     failed.delete(id);
     if (!reply.ok) failed.add(id);
     return reply;

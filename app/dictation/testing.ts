@@ -5,12 +5,15 @@ import { ownerOf } from '../account/owner';
 import { agentsOff } from '../agents';
 import { callsOff } from '../calls';
 import type { PasteOutcome } from '../insertion/auto-paste';
+import { modelsOff } from '../models';
+import { createAccountCall } from '../service/account-call';
 import { createApiClient } from '../service/api-client';
 import type { ApiRequest } from '../service/api-request';
 import type { AccountState } from '../shared/account';
 import { DEFAULT_SETTINGS, type Settings } from '../shared/settings';
 import type { ShellWindow, WindowEvents } from '../shell/contract';
 import { createDictation, type DictationPorts } from '.';
+import { createLocalWords } from './local/words';
 import type { HistoryFacts, LastDictation } from './outcome';
 import type { RecordingTrigger } from './recording';
 
@@ -41,6 +44,7 @@ interface World {
   trigger: RecordingTrigger | null;
   /** The main window's page: there, away (no window at all) or dead. */
   page: 'ready' | 'loading' | 'none' | 'dead';
+  reachable: boolean;
   /** How the next pastes end. */
   paste: PasteOutcome;
 }
@@ -62,6 +66,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     muted: false,
     trigger: null,
     page: 'ready',
+    reachable: true,
     paste: PASTED,
     ...given,
   };
@@ -71,6 +76,8 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
   const pushed: { push: string; payload: unknown }[] = [];
   const pasted: string[] = [];
   const facts: Record<string, HistoryFacts> = {};
+  /** Which program each journal entry went to, as far as the dictation has to tell. */
+  const apps: Record<string, string> = {};
   const keys = new Map<string, () => void>();
   const sounds: string[] = [];
   const shown = { last: null as LastDictation | null, window: 0 };
@@ -83,16 +90,27 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     pill.push({ state, ...extra });
   };
 
+  const logger = { info: log, warn: log, error: log };
+  const folder = userData ?? mkdtempSync(path.join(tmpdir(), 'murvo-dictation-'));
+  const settings = () => world.settings;
+  const session = {
+    token: () => world.token,
+    email: () => world.email,
+    owner: () => (world.email === null ? null : ownerOf(world.email, 'http://service')),
+  };
+  const handleUnauthorized = (sent: string) => {
+    if (sent !== world.token) return;
+    Object.assign(world, { token: null, email: null, state: 'auth' });
+  };
+  const apiClient = createApiClient(apiRequest);
+  const accountCall = createAccountCall({ session, settings, handleUnauthorized });
+
   const dictation = createDictation({
-    logger: { info: log, warn: log, error: log },
+    logger,
     t: (key) => key,
-    userData: userData ?? mkdtempSync(path.join(tmpdir(), 'murvo-dictation-')),
-    settings: () => world.settings,
-    session: {
-      token: () => world.token,
-      email: () => world.email,
-      owner: () => (world.email === null ? null : ownerOf(world.email, 'http://service')),
-    },
+    userData: folder,
+    settings,
+    session,
     account: {
       state: () => world.state,
       accountCanAct: () => world.token !== null,
@@ -103,13 +121,12 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
       pollHealth: async () => {
         if (world.state === 'unreachable') world.state = 'main';
       },
-      handleUnauthorized: (sent) => {
-        if (sent !== world.token) return;
-        Object.assign(world, { token: null, email: null, state: 'auth' });
-      },
+      reachable: () => world.reachable,
+      handleUnauthorized,
     },
     apiRequest,
-    apiClient: createApiClient(apiRequest),
+    accountCall,
+    apiClient,
     mainWindow: {
       window: () => (world.page === 'none' ? null : window),
       rendererReady: () => world.page === 'ready',
@@ -163,9 +180,13 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     prepareCodeWords: () => {},
     agents: agentsOff,
     reply: callsOff,
-    localEar: null,
+    ear: modelsOff.ear,
+    words: createLocalWords({ logger, userData: folder, session, accountCall, apiClient }),
     prepareInsertion: () => {},
     iconFor: () => null,
+    rememberHistoryApp: (id, { name }) => {
+      apps[id] = name;
+    },
     rememberHistoryFacts: (id, fact) => {
       facts[id] = fact;
     },
@@ -187,6 +208,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     pushed,
     pasted,
     facts,
+    apps,
     keys,
     sounds,
     shown,

@@ -108,6 +108,7 @@ export function createInsertion(ports: InsertionPorts) {
         codeWords.readAhead();
       },
       iconFor: icons.iconFor,
+      rememberHistoryApp: historyApps.rememberHistoryApp,
       rememberHistoryFacts: historyApps.rememberHistoryFacts,
     },
     forMainWindow: {

@@ -6,7 +6,7 @@ import { ACCOUNT_URL } from '../core/constants';
 import type { Texts } from '../core/i18n';
 import type { Logger } from '../core/logger';
 import type { SettingsKeeper } from '../core/settings';
-import { createAccountCall } from '../service/account-call';
+import type { AccountCall } from '../service/account-call';
 import type { ApiClient } from '../service/api-client';
 import type { AuthedCall } from '../service/replies';
 import type { createWordsCalls } from '../service/words-calls';
@@ -48,6 +48,7 @@ export interface MainHandlerPorts
   signIn: SignIn;
   googleSignIn: AccountHandlerPorts['googleSignIn'];
   pool: Dispatcher;
+  accountCall: AccountCall;
   authedCall: AuthedCall;
   apiClient: ApiClient;
   words: ReturnType<typeof createWordsCalls>;
@@ -62,14 +63,9 @@ export function createMainHandlers(ports: MainHandlerPorts) {
   const { mac, displays, dialogs, desktop } = shell;
   const { downloads } = shell.app.folders;
   const openInBackground = (address: string) => background('opening an address', () => desktop.openExternal(address));
-  const accountCall = createAccountCall({
-    session: ports.session,
-    settings: settings.current,
-    handleUnauthorized: account.handleUnauthorized,
-  });
-  const accountRequest = createAccountRequest({ ...ports, accountCall });
+  const accountRequest = createAccountRequest(ports);
   const { accountCanAct } = account;
-  const shared = { ...ports, accountCall, accountRequest, settings: settings.current, accountCanAct };
+  const shared = { ...ports, accountRequest, settings: settings.current, accountCanAct };
   const messages = createVoiceMessages({
     ...shared,
     writeClipboard: shell.clipboard.write,

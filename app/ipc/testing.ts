@@ -5,6 +5,7 @@ import { agentsOff } from '../agents';
 import { callsOff } from '../calls';
 import { createBackground } from '../core/background';
 import { modelsOff } from '../models';
+import { createAccountCall } from '../service/account-call';
 import { createApiClient } from '../service/api-client';
 import { connectionPool, createApiRequest } from '../service/api-request';
 import { createAuthedCall } from '../service/replies';
@@ -79,7 +80,8 @@ export async function startHandlers({ mac, downloads = '/nowhere', ...given }: G
     signOut: (next: string) => note(`state ${next}`),
   } as unknown as MainHandlerPorts['account'];
   const current = () => world.settings;
-  const authedCall = createAuthedCall({ session, settings: current, handleUnauthorized: account.handleUnauthorized });
+  const inTheirName = { session, settings: current, handleUnauthorized: account.handleUnauthorized };
+  const authedCall = createAuthedCall(inTheirName);
   const words = createWordsCalls({ logger, authedCall, apiClient });
   const t = (key: string) => key;
 
@@ -143,6 +145,7 @@ export async function startHandlers({ mac, downloads = '/nowhere', ...given }: G
     pool,
     deviceIdentity,
     voiceClips: createVoiceClips(downloads),
+    accountCall: createAccountCall(inTheirName),
     authedCall,
     apiClient,
     words,

@@ -7,6 +7,7 @@ import { GOOGLE_CLIENT_ID } from '../core/constants';
 import { createDeviceIdentity } from '../core/device-identity';
 import { createAddDictionaryTerm } from '../ipc/dictionary';
 import { createVoiceClips } from '../ipc/voice-clips';
+import { createAccountCall } from '../service/account-call';
 import { createApiClient } from '../service/api-client';
 import { connectionPool, createApiRequest } from '../service/api-request';
 import { createAttachments } from '../service/attachments';
@@ -51,8 +52,8 @@ export function joinAccount(made: Base, late: Late): AccountParts {
     },
     wakeReachableWaiters: () => late().dictation.wakeReachableWaiters(),
     resendKept: (reason) => late().dictation.resendKept(reason),
-    reportLocal: () => late().localEar?.report(),
-    warmLocal: () => late().localEar?.warm(),
+    reportLocal: () => late().dictation.reportLocal(),
+    warmLocal: () => late().dictation.warmLocal(),
   });
   const signIn = createSignIn({ logger, texts, apiClient, session, settings, account });
   const googleSignIn = createGoogleSignIn({
@@ -66,7 +67,8 @@ export function joinAccount(made: Base, late: Late): AccountParts {
     refreshAccount: account.refreshAccount,
   });
 
-  const authedCall = createAuthedCall({ session, settings, handleUnauthorized: account.handleUnauthorized });
+  const inTheirName = { session, settings, handleUnauthorized: account.handleUnauthorized };
+  const authedCall = createAuthedCall(inTheirName);
   const words = createWordsCalls({ logger, authedCall, apiClient });
   createAttachments({ logger, pool, session, deviceIdentity, settings }).install(shell.schemes);
   const voiceClips = createVoiceClips(shell.app.folders.downloads);
@@ -81,6 +83,7 @@ export function joinAccount(made: Base, late: Late): AccountParts {
     account,
     signIn,
     googleSignIn,
+    accountCall: createAccountCall(inTheirName),
     authedCall,
     words,
     addDictionaryTerm: createAddDictionaryTerm({ logger, words, apiClient }),

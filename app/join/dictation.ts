@@ -6,7 +6,7 @@ import type { AccountParts, Base, DictationParts, Features, Late } from './progr
 
 export function joinDictation(made: Base & AccountParts & Features, late: Late): DictationParts {
   const { logger, background, shell, platform, settings, texts, userData, hosts } = made;
-  const { account, session, apiClient, agents, calls, localEar } = made;
+  const { account, session, apiClient, agents, calls } = made;
   const { t } = texts;
 
   const insertion = createInsertion({
@@ -48,7 +48,9 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     platform,
     agents,
     reply: calls,
-    localEar,
+    ear: made.models.ear,
+    words: made.localWords,
+    accountCall: made.accountCall,
     mainWindow: {
       window: () => late().mainWindow.window(),
       rendererReady: () => late().mainWindow.rendererReady(),

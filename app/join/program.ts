@@ -11,7 +11,7 @@ import type { Logger } from '../core/logger';
 import type { SettingsKeeper } from '../core/settings';
 import type { Store } from '../core/store';
 import type { Dictation } from '../dictation';
-import type { LocalEar } from '../dictation/local/ear';
+import type { LocalWordsKeeper } from '../dictation/local/words';
 import type { Triggers } from '../dictation/triggers';
 import type { createInsertion } from '../insertion';
 import type { MainHandlerPorts } from '../ipc';
@@ -20,6 +20,7 @@ import type { VoiceClips } from '../ipc/voice-clips';
 import type { LocalModels } from '../models';
 import type { Pill } from '../pill';
 import type { PlatformAdapter } from '../platform/contract';
+import type { AccountCall } from '../service/account-call';
 import type { ApiClient } from '../service/api-client';
 import type { ApiRequest } from '../service/api-request';
 import type { AuthedCall } from '../service/replies';
@@ -63,6 +64,7 @@ export interface AccountParts {
   account: AccountStateMachine;
   signIn: SignIn;
   googleSignIn: MainHandlerPorts['googleSignIn'];
+  accountCall: AccountCall;
   authedCall: AuthedCall;
   words: ReturnType<typeof createWordsCalls>;
   addDictionaryTerm: AddDictionaryTerm;
@@ -72,8 +74,8 @@ export interface AccountParts {
 /** What stands beside the dictation. Where this computer lacks one, its "off" version stands for it. */
 export interface Features {
   models: LocalModels;
-  /** Null: no dictation is heard on this computer. */
-  localEar: LocalEar | null;
+  /** The person's dictionary, for what is heard and written on this computer. */
+  localWords: LocalWordsKeeper;
   agents: Agents;
   calls: Calls;
 }

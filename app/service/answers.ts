@@ -16,6 +16,13 @@ export class ApiError extends Error {
   }
 }
 
+/** It came too slowly, or too soon after others: it was not taken, and may come again. */
+export const isPutOff = (failure: unknown) => failure instanceof ApiError && [408, 429].includes(failure.status);
+
+/** The service's own last word. Its own faults are none, and a proxy's answer is not its own. */
+export const isRefusal = (failure: unknown): failure is ApiError =>
+  failure instanceof ApiError && failure.fromService && failure.status < 500 && !isPutOff(failure);
+
 /** 0 without an answer. */
 export const statusOf = (failure: unknown): number => (failure instanceof ApiError ? failure.status : 0);
 

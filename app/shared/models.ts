@@ -8,6 +8,10 @@ export interface DownloadProgress {
 /** The three recognisers, and the translator of calls. */
 export type ModelTier = 'fast' | 'exact' | 'max' | 'translate';
 
+/** Of the recognisers the one that dictations are heard with. */
+export const dictationTier = ({ listenTier }: { readonly listenTier?: unknown }): 'fast' | 'exact' | 'max' =>
+  listenTier === 'exact' || listenTier === 'max' ? listenTier : 'fast';
+
 export interface ModelStatus {
   id: string;
   bytes: number;

@@ -43,11 +43,11 @@ describe('a local take', () => {
 
   it('hears the end at once when the person has talked past a guess', async () => {
     let hearGuess = () => {};
-    const ear = vi.fn<Recognize>(async () => ({ text: 'all of it' }));
+    const ear = vi.fn<Recognize>(async () => ({ text: 'all of it', ms: 1 }));
     ear.mockImplementationOnce(
       () =>
         new Promise((resolve) => {
-          hearGuess = () => resolve({ text: 'half of it' });
+          hearGuess = () => resolve({ text: 'half of it', ms: 1 });
         }),
     );
     const take = create(ear);

@@ -1,3 +1,5 @@
+import type { HeardSpeech } from '../../models';
+
 /** Mono samples a second. */
 export const RATE = 16_000;
 /** A pause that long ends a piece which has run for the least. */
@@ -21,7 +23,7 @@ const QUIET_SHARE = 0.07;
 const FADE = 0.9995;
 const ROOM_AT_FIRST = 30 * RATE;
 
-export type Recognize = (samples: Float32Array) => Promise<{ readonly text?: unknown; readonly ms?: number }>;
+export type Recognize = (samples: Float32Array) => Promise<Pick<HeardSpeech, 'text' | 'ms'>>;
 
 type Hearing = ReturnType<Recognize>;
 
@@ -66,7 +68,7 @@ export function create(recognize: Recognize, log: (line: string) => void = () =>
     busy += 1;
     const hearing = (now ? Promise.resolve() : chain).then(async () => {
       const heard = await recognize(samples);
-      heardMs += heard.ms ?? 0;
+      heardMs += heard.ms;
       return heard;
     });
     const done = () => {
@@ -151,7 +153,7 @@ export function create(recognize: Recognize, log: (line: string) => void = () =>
       // Beside a guess that the person has talked past: waiting for it would cost its whole length.
       if (voiced) pieces.push(wholeGuess() ?? hear(from, n, guess?.from === from));
       const texts: string[] = [];
-      for (const piece of pieces) texts.push(String((await piece)?.text ?? '').trim());
+      for (const piece of pieces) texts.push((await piece).text.trim());
       const text = texts
         .filter(Boolean)
         .join(' ')
