@@ -8,6 +8,8 @@ export interface DictionaryPorts {
   logger: Pick<Logger, 'info'>;
   words: Pick<ReturnType<typeof createWordsCalls>, 'wordsCall'>;
   apiClient: Pick<ApiClient, 'addDictionaryTerm'>;
+  /** This computer writes with them too. */
+  ownWordsChanged(): void;
 }
 
 /** `asker` names the channel in the log. */
@@ -17,7 +19,7 @@ export type AddDictionaryTerm = (
 ) => Promise<Awaited<ReturnType<RequestHandlers['dictionary-add']>>>;
 
 /** One word at a time: writing the whole list would lose what another device has just added. */
-export function createAddDictionaryTerm({ logger, words, apiClient }: DictionaryPorts): AddDictionaryTerm {
+export function createAddDictionaryTerm({ logger, words, apiClient, ...ports }: DictionaryPorts): AddDictionaryTerm {
   return async (given, asker) => {
     const term = trimmed(given);
     if (!term) return wordsRefusal(0, 'empty term', WORDS_NO_ADDED);
@@ -27,6 +29,7 @@ export function createAddDictionaryTerm({ logger, words, apiClient }: Dictionary
       WORDS_NO_ADDED,
     );
     if (!reply.ok) return reply;
+    ports.ownWordsChanged();
     const data = { terms: normalizeTerms(reply.body).map(String), added: reply.body.added === true };
     // Never the word itself: it may be a name, an illness or an address.
     if (data.added) logger.info(`words: dictionary term added (${data.terms.length} total)`);

@@ -35,7 +35,7 @@ export interface MainHandlerPorts
   extends Pick<SystemPorts, 'installUpdate'>,
     Pick<AgentPorts, 'agents' | 'agentSpeechPlayed'>,
     Pick<CallsPorts, 'calls' | 'models' | 'recording'>,
-    Pick<WordsPorts, 'rolesChanged'>,
+    Pick<WordsPorts, 'rolesChanged' | 'ownWordsChanged'>,
     Pick<WritingPorts, 'autoPaste'>,
     Pick<VoiceMessagePorts, 'deviceIdentity' | 'voiceClips' | 'clipboard' | 'appIconImage'>,
     Omit<InsertionPorts, 'mainWindow' | 'mac' | 'displays' | 'openExternal'> {

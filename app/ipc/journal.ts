@@ -18,6 +18,7 @@ export interface JournalPorts {
   accountRequest: AccountRequest;
   apiClient: ApiClient;
   addDictionaryTerm: AddDictionaryTerm;
+  ownWordsChanged(): void;
 }
 
 type JournalChannels =
@@ -114,8 +115,11 @@ export function journalHandlers(ports: JournalPorts): Pick<RequestHandlers, Jour
       ),
 
     'get-dictionary': () => read(apiClient.getDictionary, terms),
-    'save-dictionary': ({ terms: given }) =>
-      read((base, token) => apiClient.putDictionary(base, token, filledTexts(given)), terms),
+    'save-dictionary': async ({ terms: given }) => {
+      const reply = await read((base, token) => apiClient.putDictionary(base, token, filledTexts(given)), terms);
+      if (reply.ok) ports.ownWordsChanged();
+      return reply;
+    },
     'dictionary-add': ({ word }) => addDictionaryTerm(word, 'dictionary-add'),
     'dictionary-term-add': ({ term }) => addDictionaryTerm(term, 'dictionary-term-add'),
     'frequent-words': async () => {

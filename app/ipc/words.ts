@@ -20,6 +20,7 @@ export interface WordsPorts {
   apiClient: ApiClient;
   /** Other places offer them too. */
   rolesChanged(): void;
+  ownWordsChanged(): void;
 }
 
 type WordsChannels =
@@ -99,14 +100,16 @@ export function wordsHandlers(ports: WordsPorts): Pick<RequestHandlers, WordsCha
     },
 
     'writing-profile-get': () => wordsCall('writing-profile-get', apiClient.writingProfile, WORDS_NO_PROFILE),
-    'writing-profile-put': (asked) => {
+    'writing-profile-put': async (asked) => {
       const patch = profilePatch(asked);
       const keys = Object.keys(patch).join(', ');
       const needed: Needed[] = [[keys, 0, 'nothing to save']];
       const done = `writing profile saved (${keys})`;
-      return change('writing-profile-put', WORDS_NO_PROFILE, { needed, done }, (base, token) =>
+      const reply = await change('writing-profile-put', WORDS_NO_PROFILE, { needed, done }, (base, token) =>
         apiClient.putWritingProfile(base, token, patch),
       );
+      if (reply.ok && patch.banned_words) ports.ownWordsChanged();
+      return reply;
     },
 
     'people-create': (asked) => {

@@ -70,6 +70,9 @@ export function joinAccount(made: Base, late: Late): AccountParts {
   const inTheirName = { session, settings, handleUnauthorized: account.handleUnauthorized };
   const authedCall = createAuthedCall(inTheirName);
   const words = createWordsCalls({ logger, authedCall, apiClient });
+  const ownWordsChanged = () => {
+    if (settings().listenOn === 'local') void late().localWords.refresh(true);
+  };
   createAttachments({ logger, pool, session, deviceIdentity, settings }).install(shell.schemes);
   const voiceClips = createVoiceClips(shell.app.folders.downloads);
   shell.schemes.handle('murvo-file', createSoundFiles([voiceClips.folder, path.join(userData, 'agent-voice')]));
@@ -86,7 +89,8 @@ export function joinAccount(made: Base, late: Late): AccountParts {
     accountCall: createAccountCall(inTheirName),
     authedCall,
     words,
-    addDictionaryTerm: createAddDictionaryTerm({ logger, words, apiClient }),
+    addDictionaryTerm: createAddDictionaryTerm({ logger, words, apiClient, ownWordsChanged }),
+    ownWordsChanged,
     voiceClips,
   };
 }

@@ -68,6 +68,8 @@ export interface AccountParts {
   authedCall: AuthedCall;
   words: ReturnType<typeof createWordsCalls>;
   addDictionaryTerm: AddDictionaryTerm;
+  /** The dictionary, or the words that the person never uses. */
+  ownWordsChanged(): void;
   voiceClips: VoiceClips;
 }
 

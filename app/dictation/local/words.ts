@@ -33,7 +33,7 @@ export function createLocalWords({ logger, userData, session, accountCall, apiCl
     return held.owner === undefined || held.owner === owner ? held : NO_WORDS;
   }
 
-  async function fetchWords(owner: string): Promise<void> {
+  async function fetchWords(mine: typeof asked, owner: string): Promise<void> {
     const before = wordsOf(owner);
     const answer = await accountCall(
       (base, token) => apiClient.localWords(base, token, before.banned_key),
@@ -41,7 +41,8 @@ export function createLocalWords({ logger, userData, session, accountCall, apiCl
         throw failure ?? new Error('nobody is signed in');
       },
     );
-    if (!isRecord(answer) || session.owner() !== owner) return;
+    // An older answer that comes last would bring back what was changed.
+    if (!isRecord(answer) || asked !== mine || session.owner() !== owner) return;
     held = { ...readWords(answer, wordsOf(owner).swaps), owner };
     await replaceFile(file, JSON.stringify(held), 0o600);
   }
@@ -56,8 +57,9 @@ export function createLocalWords({ logger, userData, session, accountCall, apiCl
       const owner = session.owner();
       const isRecent = asked.owner === owner && Date.now() - asked.at < REFRESH_MS;
       if (!owner || (isRecent && !force)) return;
-      asked = { at: Date.now(), owner };
-      await fetchWords(owner).catch((failure) => logger.info(`local words not refreshed (${reasonOf(failure)})`));
+      const mine = { at: Date.now(), owner };
+      asked = mine;
+      await fetchWords(mine, owner).catch((failure) => logger.info(`local words not refreshed (${reasonOf(failure)})`));
     },
   };
 }
