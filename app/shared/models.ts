@@ -5,6 +5,9 @@ export interface DownloadProgress {
   rate?: number;
 }
 
+/** The download error of a model whose address or digest this build does not know. */
+export const NOT_PUBLISHED = 'this build does not know where the model comes from';
+
 /** The three recognisers, and the translator of calls. */
 export type ModelTier = 'fast' | 'exact' | 'max' | 'translate';
 
@@ -20,7 +23,8 @@ export interface ModelStatus {
   /** Why the last download failed. */
   error: string | null;
   gpu?: unknown;
-  languages?: readonly string[];
+  /** Null: every one. */
+  languages?: readonly string[] | null;
   last?: { ms: number; seconds: number } | null;
 }
 

@@ -21,6 +21,7 @@ import { figuresRoutes } from './routes/figures';
 import { journalRoutes } from './routes/journal';
 import { liveRoutes } from './routes/live';
 import { localRoutes } from './routes/local';
+import { modelRoutes } from './routes/models';
 import { notesRoutes } from './routes/notes';
 import { peopleRoutes } from './routes/people';
 import { personaRoutes } from './routes/persona';
@@ -58,6 +59,7 @@ const ROUTES = [
   voiceRoutes,
   supportRoutes,
   localRoutes,
+  modelRoutes,
   callsRoutes,
 ];
 

@@ -140,6 +140,8 @@ export function createModelHost({ name, script, log, isUrgent = false }: ModelHo
     held += 1;
     return {
       sampleRate: Number(sampleRate),
+      /** False: its process has ended. */
+      isThere: () => isHeld && mine === run,
       async work(job: string, question: object): Promise<unknown> {
         if (mine !== run) throw new Error('no such model here (it was let go)');
         return call(job, { ...question, handle });
@@ -157,8 +159,9 @@ export function createModelHost({ name, script, log, isUrgent = false }: ModelHo
   return {
     whisper: {
       async initWhisper(options: { filePath: string; useGpu: boolean }, variant: 'vulkan' | 'default') {
-        const { work, release } = await load('whisper.load', { options, variant });
+        const { work, isThere, release } = await load('whisper.load', { options, variant });
         return {
+          isThere,
           /** 16-bit samples. */
           async transcribeData(samples: Int16Array, chosen: object = {}): Promise<WhisperHeard> {
             const heard = await work('whisper.transcribe', { samples, options: chosen });
@@ -187,8 +190,9 @@ export function createModelHost({ name, script, log, isUrgent = false }: ModelHo
     },
     speech: {
       async loadRecognizer(files: RecognizerFiles) {
-        const { work, release } = await load('speech.load', { files });
+        const { work, isThere, release } = await load('speech.load', { files });
         return {
+          isThere,
           recognize: async (samples: Float32Array) => String(await work('speech.recognize', { samples })),
           release,
         };
