@@ -1,5 +1,6 @@
 import { open } from 'node:fs/promises';
 import { createRequire } from 'node:module';
+import { reasonOf } from '../../core/errors';
 import { isRecord } from '../../core/records';
 import type { Held } from './shelf';
 
@@ -42,8 +43,14 @@ export async function loadLlama({ options, variant }: Record<string, unknown>): 
   const context = new LlamaContext(chosen, () => {});
   return {
     async work({ options: asked }) {
-      const { text } = await context.completion(isRecord(asked) ? asked : {}, () => {});
-      return { text };
+      try {
+        const { text } = await context.completion(isRecord(asked) ? asked : {}, () => {});
+        return { text };
+      } catch (failure) {
+        // The library can miss the end of one that was very quick, and would refuse every other for ever.
+        if (reasonOf(failure) === 'Another completion is in progress') process.exit(1);
+        throw failure;
+      }
     },
     release: () => context.release(),
   };

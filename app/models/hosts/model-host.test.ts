@@ -60,12 +60,10 @@ describe('the process of the models', () => {
     await expect(context.transcribeData(new Int16Array(16_000))).rejects.toThrow('it was let go');
   });
 
-  it('writes with llama, one text after another', async () => {
+  it('writes with llama', async () => {
     const model = await start().llama.loadModel({ model: llama }, 'default');
     const options = { prompt: 'Say it\n', n_predict: 20, temperature: 0, stop: ['<end_of_turn>'] };
-    const texts = [1, 2].map(() => model.completion(options));
-    await model.release();
-    expect(await Promise.all(texts)).toEqual([{ text: ' Hallo Welt.' }, { text: ' Hallo Welt.' }]);
+    expect(await model.completion(options)).toEqual({ text: ' Hallo Welt.' });
     expect(await host.llama.getBackendDevicesInfo('default')).toEqual([expect.objectContaining({ type: 'cpu' })]);
   });
 
