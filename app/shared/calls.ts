@@ -108,7 +108,9 @@ export interface HeardLine extends CallLine {
   /** More of it may come. */
   draft: boolean;
   ms?: number;
+  /** The voice went on behind it. */
   cont?: boolean;
+  failed?: true;
 }
 
 export interface LineTranslation {

@@ -119,7 +119,7 @@ async function copyFiles(dist) {
   for (const file of await readdir(fonts)) {
     if (file.endsWith('-wght-normal.woff2')) await cp(path.join(fonts, file), path.join(dist, 'pages/fonts', file));
   }
-  for (const folder of ['sounds', 'assets']) {
+  for (const folder of ['sounds', 'assets', 'bundled']) {
     await cp(path.join(root, 'app', folder), path.join(dist, folder), { recursive: true }).catch((error) => {
       if (error.code !== 'ENOENT') throw error;
     });

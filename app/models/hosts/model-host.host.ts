@@ -3,7 +3,7 @@ import { type PhonemesQuestion, phonemesOf } from '../voices/phonemes';
 import { llamaDevices, loadLlama } from './llama';
 import { yieldToOthers } from './priority';
 import { createShelf } from './shelf';
-import { loadRecognizer, loadVoice } from './speech';
+import { loadDetector, loadRecognizer, loadVoice } from './speech';
 import { loadWhisper } from './whisper';
 
 /** Holds the models of one kind: their libraries can take minutes, hang, or end the process that they run in. */
@@ -27,6 +27,8 @@ answerQuestions(`murvo-${name}`, {
   },
   'speech.speak': use,
   'speech.phonemes': ({ question }) => phonemesOf(question as PhonemesQuestion),
+  'speech.detector': (question) => hold(loadDetector(question)),
+  'speech.detect': use,
   release: ({ handle }) => release(handle),
   ping: () => ({ pid: process.pid }),
 });

@@ -1,7 +1,7 @@
 import { createHelperProcess } from '../../core/helper-process';
 import { isRecord } from '../../core/records';
 import type { Phonemes, PhonemesQuestion } from '../voices/phonemes';
-import type { RecognizerFiles, Speech, Spoken, VoiceFiles } from './speech-toolkit';
+import type { DetectorSettings, RecognizerFiles, Speech, Spoken, VoiceFiles } from './speech-toolkit';
 
 export interface ModelHostPorts {
   /** Which models it is for, as log and process list name it. */
@@ -48,6 +48,8 @@ const DEADLINE_MS: Partial<Record<string, number>> = {
   'llama.completion': 120_000,
   'whisper.transcribe': 45_000,
   'speech.recognize': 45_000,
+  // A call has no lines meanwhile.
+  'speech.detect': 5000,
   'llama.devices': 30_000,
 };
 const OTHER_DEADLINE_MS = 60_000;
@@ -213,6 +215,15 @@ export function createModelHost({ name, script, log, isUrgent = false }: ModelHo
               parts.delete(part);
             }
           },
+          release,
+        };
+      },
+      async loadDetector(settings: DetectorSettings) {
+        const { work, release } = await load('speech.detector', { settings });
+        return {
+          /** Whether somebody speaks, for each 512 samples. `forget`: what it heard before plays no part. */
+          detect: async (samples: Float32Array, forget = false) =>
+            (await work('speech.detect', { samples, forget })) as boolean[],
           release,
         };
       },

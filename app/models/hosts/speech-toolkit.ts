@@ -4,6 +4,8 @@ import { createRequire } from 'node:module';
 /** The one door to the speech toolkit: its recognizer, its voices and its detector of speech. */
 
 export const RATE = 16_000;
+/** Samples that the detector judges at once. */
+export const WINDOW = 512;
 
 export interface RecognizerFiles {
   encoder: string;
@@ -131,14 +133,14 @@ export async function createSynthesizer({ model, tokens, lexicon, ruleFsts, thre
   };
 }
 
-/** Tells of one window of 512 samples after another whether somebody speaks. Made at once, it works where it is. */
+/** Tells of one window after another whether somebody speaks. */
 export function createDetector({ model, threshold }: DetectorSettings) {
   const sileroVad = {
     model,
     threshold,
     minSilenceDuration: 0.08,
     minSpeechDuration: 0.08,
-    windowSize: 512,
+    windowSize: WINDOW,
     maxSpeechDuration: 20,
   };
   const config = { sileroVad, sampleRate: RATE, numThreads: 1, provider: 'cpu', debug: 0 };

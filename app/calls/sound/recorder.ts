@@ -1,0 +1,182 @@
+import { quietly } from '../../core/background';
+import type { SoundProgram, SoundServer } from '../../platform/sound-server';
+import { RATE } from '../hearing/cutter';
+
+export type RecorderError = '' | 'not-supported' | 'no-recorder' | 'recorder-died';
+
+export interface RecorderPorts {
+  sound: Pick<SoundServer, 'start' | 'watch' | 'defaultSink'>;
+  log(line: string): void;
+  heard(samples: Float32Array): void;
+  /** Another recorder, or an error. */
+  changed(): void;
+}
+
+const RESTART_AFTER_MS = 1500;
+const MOST_RESTARTS = 5;
+/** A recorder that ends sooner without a sound has not started at all. */
+const START_MS = 3000;
+/** A switch of the output comes as several events. */
+const SETTLED_MS = 300;
+
+/** All that the computer plays is what its default output's monitor hears. */
+const parec = (source: string) => [
+  `--device=${source || '@DEFAULT_MONITOR@'}`,
+  ...['--format=float32le', `--rate=${RATE}`, '--channels=1', '--raw', '--latency-msec=60'],
+  ...['--client-name=Murvo', "--stream-name=Murvo: the computer's sound"],
+];
+const pwRecord = (source: string) => [
+  ...['--rate', `${RATE}`, '--channels', '1', '--format', 'f32'],
+  ...(source ? ['--target', source] : ['-P', '{ stream.capture.sink = true }']),
+  '-',
+];
+/** The best one first. */
+const RECORDERS = [
+  { command: 'parec', parameters: parec },
+  { command: 'pw-record', parameters: pwRecord },
+] as const;
+
+/** Bytes as samples. Those of a sample that came in two wait for the rest of it. */
+function createReader() {
+  let rest = Buffer.alloc(0);
+  return (chunk: Buffer): Float32Array => {
+    const bytes = rest.length > 0 ? Buffer.concat([rest, chunk]) : chunk;
+    const samples = new Float32Array(Math.floor(bytes.length / 4));
+    for (let index = 0; index < samples.length; index++) {
+      const sample = bytes.readFloatLE(index * 4);
+      // One that is no number would deafen whatever remembers what it heard.
+      samples[index] = Number.isFinite(sample) ? Math.max(-1, Math.min(1, sample)) : 0;
+    }
+    rest = Buffer.from(bytes.subarray(samples.length * 4));
+    return samples;
+  };
+}
+
+/** Reads one source of sound for as long as there is a way to: by default what the computer plays, wherever it does. */
+export function createRecorder({ sound, log, heard, changed }: RecorderPorts, device: string) {
+  let isOn = false;
+  let source = device;
+  let running: { program: SoundProgram; index: number } | null = null;
+  let restarts = 0;
+  let restart: NodeJS.Timeout | undefined;
+  /** These have brought sound: when one ends, it is the sound server that has gone. */
+  const proven = new Set<string>();
+  let error: RecorderError = '';
+  /** The default output that is heard; empty: whatever comes next is another one. */
+  let output = '';
+  let stopWatching = () => {};
+
+  function fail(why: RecorderError): void {
+    error = why;
+    changed();
+  }
+
+  /** `ended`: a better one that is on this computer, but ended at once. */
+  function run(index: number, ended: number | null = null): void {
+    const recorder = RECORDERS[index];
+    if (!recorder) {
+      if (ended === null) {
+        log('no recorder on this computer (parec / pw-record)');
+        fail('no-recorder');
+      } else died(ended);
+      return;
+    }
+    const { command, parameters } = recorder;
+    const read = createReader();
+    const began = Date.now();
+    const program = sound.start(command, parameters(source), {
+      heard(bytes) {
+        proven.add(command);
+        heard(read(bytes));
+      },
+      ended(reason, isMissing) {
+        log(reason);
+        running = null;
+        const hasStarted = proven.has(command) || Date.now() - began >= START_MS;
+        if (isMissing) run(index + 1, ended);
+        else if (hasStarted || index + 1 === RECORDERS.length) died(index);
+        else run(index + 1, index);
+      },
+    });
+    running = { program, index };
+    error = '';
+    log(`listening through ${command}${source && ` (${source})`}`);
+    changed();
+  }
+
+  function died(index: number): void {
+    if (restarts === MOST_RESTARTS) {
+      fail('recorder-died');
+      return;
+    }
+    restarts += 1;
+    restart = setTimeout(() => {
+      // The sound server may have gone with it, and who told of its outputs with that.
+      if (!device) watchOutput();
+      run(index);
+    }, RESTART_AFTER_MS);
+  }
+
+  function halt(): void {
+    clearTimeout(restart);
+    running?.program.stop();
+    running = null;
+  }
+
+  function watchOutput(): void {
+    stopWatching();
+    let settled: NodeJS.Timeout | undefined;
+    const stop = sound.watch((events) => {
+      if (!events.includes('on server')) return;
+      clearTimeout(settled);
+      settled = setTimeout(followOutput, SETTLED_MS);
+    });
+    stopWatching = () => {
+      clearTimeout(settled);
+      stop();
+    };
+    quietly(async () => {
+      output = (await sound.defaultSink()) ?? '';
+    });
+  }
+
+  async function followOutput(): Promise<void> {
+    const now = await sound.defaultSink();
+    if (!isOn || source || !now || now === output) return;
+    log(`the output is now ${now} (was ${output || '?'})`);
+    output = now;
+    const index = running?.index ?? 0;
+    halt();
+    run(index);
+  }
+
+  return {
+    start(): void {
+      isOn = true;
+      restarts = 0;
+      error = '';
+      if (process.platform === 'linux') {
+        run(0);
+        if (!device) watchOutput();
+      } else fail('not-supported');
+    },
+    stop(): void {
+      isOn = false;
+      halt();
+      stopWatching();
+    },
+    /** Empty: the default output again. */
+    setSource(next: string): void {
+      if (next === source) return;
+      source = next;
+      output = '';
+      log(`the sound is read from ${source || 'the default output'} now`);
+      if (!isOn) return;
+      halt();
+      restarts = 0;
+      run(0);
+    },
+    name: () => (running ? (RECORDERS[running.index]?.command ?? '') : ''),
+    error: () => error,
+  };
+}
