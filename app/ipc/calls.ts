@@ -9,6 +9,8 @@ export interface CallsPorts {
   models: LocalModels;
   isLinux: boolean;
   recording: { beginRecording(): void; endRecording(): void };
+  /** Loads the model that dictations are heard with, if it is there. */
+  warmLocal(): void;
 }
 
 type CallsChannels = Extract<keyof MainRequests, `local-ear-${string}` | `calls-${string}`>;
@@ -21,9 +23,15 @@ export function callsHandlers(ports: CallsPorts): Pick<MainRequests, CallsChanne
   const languageOf = (language: unknown) => text(language) || calls.callsTarget();
 
   return {
-    'local-ear-status': () => ear().status(),
+    'local-ear-status': ({ withCard }) => {
+      if (withCard === true) ear().findCard();
+      return ear().status();
+    },
     'local-ear-download': ({ tier }) => {
-      quietly(() => ear().download(tierOf(tier)));
+      quietly(async () => {
+        await ear().download(tierOf(tier));
+        ports.warmLocal();
+      });
       return ear().status();
     },
     'local-ear-cancel': ({ tier }) => {

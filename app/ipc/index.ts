@@ -34,7 +34,7 @@ import { type WritingPorts, writingHandlers } from './writing';
 export interface MainHandlerPorts
   extends Pick<SystemPorts, 'installUpdate'>,
     Pick<AgentPorts, 'agents' | 'agentSpeechPlayed'>,
-    Pick<CallsPorts, 'calls' | 'models' | 'recording'>,
+    Pick<CallsPorts, 'calls' | 'models' | 'recording' | 'warmLocal'>,
     Pick<WordsPorts, 'rolesChanged' | 'ownWordsChanged'>,
     Pick<WritingPorts, 'autoPaste'>,
     Pick<VoiceMessagePorts, 'deviceIdentity' | 'voiceClips' | 'clipboard' | 'appIconImage'>,

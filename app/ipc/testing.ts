@@ -159,6 +159,7 @@ export async function startHandlers({ mac, downloads = '/nowhere', ...given }: G
     agentSpeechPlayed: (gen) => note(`played ${gen}`),
     calls: callsOff,
     models: modelsOff,
+    warmLocal() {},
     recording: { beginRecording: () => note('begin'), endRecording: () => note('end') },
     clipboard: {
       leave: async (text, write = (own: string) => note(`own clip ${own}`)) => write(text),

@@ -11,6 +11,7 @@ export function joinMessages(made: Omit<Program, 'messages'>): PageMessages {
     t: made.texts.t,
     agentSpeechPlayed: dictation.handoff.agentSpeechPlayed,
     recording: dictation.recording,
+    warmLocal: dictation.warmLocal,
     ...insertion.forMainWindow,
     rolesChanged: () => made.background('reading the roles for the tray', made.tray.refreshLists),
     appIconImage: made.icons.appIconImage,

@@ -33,6 +33,8 @@ export interface Ear {
   remove(tier: string): Promise<EarStatus>;
   /** Loads it ahead of its use. */
   warm(tier: string, options?: { lane: 'calls' }): void;
+  /** Learns the graphics card's name for the status. Once: the question can wake a sleeping card. */
+  findCard(): void;
 }
 
 export interface Translation {
@@ -155,6 +157,7 @@ export const modelsOff: LocalModels = {
     cancel() {},
     remove: async () => noEar,
     warm() {},
+    findCard() {},
   }),
   translator: () => ({
     translate: async () => null,

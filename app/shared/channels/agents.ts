@@ -20,7 +20,8 @@ export const agentsMethods = {
     answers<AgentReply>(),
   ),
   agentSpeakDone: oneWay('agent-speak-done', (gen: number) => ({ gen })),
-  localEarStatus: request('local-ear-status', () => undefined, ear),
+  /** `withCard`: the graphics card's name is wanted too, and follows. */
+  localEarStatus: request('local-ear-status', (withCard?: boolean) => ({ withCard }), ear),
   localEarDownload: request('local-ear-download', (tier?: ModelTier) => ({ tier }), ear),
   localEarCancel: request('local-ear-cancel', (tier?: ModelTier) => ({ tier }), ear),
   localEarRemove: request('local-ear-remove', (tier?: ModelTier) => ({ tier }), ear),

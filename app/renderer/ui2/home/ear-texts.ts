@@ -1,4 +1,4 @@
-import type { DownloadProgress, Hardware } from '../../../shared/models';
+import { type DownloadProgress, type Hardware, NOT_PUBLISHED } from '../../../shared/models';
 
 type Translate = (phrase: string, ...values: unknown[]) => string;
 
@@ -20,6 +20,17 @@ export function downloadLine({ done, total, rate = 0 }: DownloadProgress, langua
   const speed = `${inNumbers(language, megabytes, megabytes < 100 ? 1 : 0)} ${tr('МБ/с')}`;
   return { percent, pace: [speed, timeLeft((total - done) / rate, tr)].filter(Boolean).join(' · ') };
 }
+
+const REASONS: [RegExp, string][] = [
+  [new RegExp(`^${NOT_PUBLISHED}$`), 'Эта сборка Murvo не знает, откуда взять модель и как её проверить'],
+  [/^(ENOSPC|EDQUOT)/, 'На диске не хватает места'],
+  [/^(EACCES|EPERM|EROFS|ENOTDIR|EIO)/, 'На диск не удаётся записать'],
+  [/^checksum/, 'Модель пришла повреждённой'],
+];
+
+/** Why a download failed, where that helps the person; the connection's failures don't. */
+export const downloadError = (error: string): string | undefined =>
+  REASONS.find(([pattern]) => pattern.test(error))?.[1];
 
 /** A large model needs so much memory of the graphics card. */
 const ROOMY_CARD = 8;

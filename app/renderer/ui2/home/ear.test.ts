@@ -70,3 +70,18 @@ it('tells of a download that did not even begin', async () => {
   makeEar().earPick('exact');
   await vi.waitFor(() => expect(told).toContain('! Не скачалась — ещё раз'));
 });
+
+it('tells why a download failed, once', async () => {
+  const failed = (error: string | null) => {
+    const status = statusWith();
+    return { ...status, models: { ...status.models, fast: model('fast', { error }) } };
+  };
+  localEarDownload.mockImplementation(async () => failed(null));
+  const ear = makeEar();
+  ear.setStatus(failed('fetch failed (6 tries)'));
+  ear.earPick('fast');
+  await vi.waitFor(() => expect(localEarDownload).toHaveBeenCalled());
+  await Promise.resolve();
+  for (const _ of [1, 2]) ear.setStatus(failed('ENOSPC: no space left on device, write'));
+  expect(told.filter((phrase) => phrase.startsWith('!'))).toEqual(['! На диске не хватает места']);
+});

@@ -2,6 +2,7 @@ import type { MurvoBridge } from '../../../shared/channels';
 import type { EarStatus } from '../../../shared/models';
 import type { PublicSettings } from '../../../shared/settings';
 import { ask } from '../../kit/ask';
+import { downloadError } from './ear-texts';
 
 /** The models that can hear on this computer, the smallest first. */
 export const TIERS = ['fast', 'exact', 'max'] as const;
@@ -10,6 +11,7 @@ export type Tier = (typeof TIERS)[number];
 export const TIER_NAMES: Record<Tier, string> = { fast: 'Быстрая', exact: 'Точная', max: 'Максимальная' };
 
 const FETCHING = 'Скачиваю модель — потом будет слушать этот компьютер';
+const FAILED = 'Не скачалась — ещё раз';
 
 export interface EarPorts {
   api: Pick<MurvoBridge, 'localEarDownload' | 'localEarCancel'>;
@@ -29,6 +31,8 @@ export function createEar({ api, settings, saveSettings, changed, tell, complain
   let status: EarStatus | null = null;
   /** Asked for and still on its way; it takes over when it is there. */
   let wanted: Tier | null = null;
+  /** Its download has begun: an error is a new one. */
+  let coming: Tier | null = null;
 
   const earWant = () => settings().listenOn === 'local';
   const earTier = () => TIERS.find((tier) => tier === settings().listenTier) ?? 'fast';
@@ -45,6 +49,12 @@ export function createEar({ api, settings, saveSettings, changed, tell, complain
       // The cloud may have been chosen while it came down.
       if (earWant()) tell('Слушает этот компьютер — «%1»', arrived);
     }
+    const failed = coming && modelOf(coming);
+    if (failed?.error) {
+      if (wanted === coming) wanted = null;
+      coming = null;
+      complain(downloadError(failed.error) ?? FAILED);
+    }
     changed();
   }
 
@@ -52,9 +62,12 @@ export function createEar({ api, settings, saveSettings, changed, tell, complain
     wanted = tier;
     if (modelOf(tier)?.downloading) return;
     const answer = await ask(() => api.localEarDownload(tier));
-    if (answer) return setStatus(answer);
+    if (answer) {
+      coming = tier;
+      return setStatus(answer);
+    }
     if (wanted === tier) wanted = null;
-    complain('Не скачалась — ещё раз');
+    complain(FAILED);
   }
 
   function listenHere() {

@@ -3,7 +3,7 @@ import type { EarStatus } from '../../../shared/models';
 import { ask } from '../../kit/ask';
 import type { Join, U2 } from '../u2';
 import { createEar, TIER_NAMES, TIERS, type Tier } from './ear';
-import { downloadLine, hardwareLine, inNumbers } from './ear-texts';
+import { downloadError, downloadLine, hardwareLine, inNumbers } from './ear-texts';
 
 declare module '../u2' {
   interface U2 {
@@ -109,13 +109,14 @@ export const joinModels: Join<Given> = (u2: U2) => {
 
   const tierRow = (tier: Tier) => {
     const isOn = ear.earWant() && ear.earTier() === tier && ear.isInstalled(tier);
-    const download = ear.modelOf(tier)?.downloading;
+    const { downloading: download, error } = ear.modelOf(tier) ?? {};
+    const reason = error ? downloadError(error) : undefined;
     return html`
       <button class="fam tier ${isOn ? 'is-on' : ''}" data-tier=${tier} aria-pressed=${isOn}
         @click=${() => ear.earPick(tier)}>
         <span class="grow">
           <b>${tr(TIER_NAMES[tier])}</b>
-          <small>${tr((u2.isMac ? TIER_LINES_MAC : TIER_LINES)[tier])}</small>
+          <small>${tr(reason ?? (u2.isMac ? TIER_LINES_MAC : TIER_LINES)[tier])}</small>
         </span>
         <span class="tag">${tierState(tier)}</span>
         ${download ? html`<progress class="prog" max=${Math.max(1, download.total)} value=${download.done}></progress>` : nothing}
@@ -177,6 +178,9 @@ export const joinModels: Join<Given> = (u2: U2) => {
     earMini,
     pickFamily,
     famGridItems,
-    openModels: sheet.open,
+    openModels() {
+      ask(() => api.localEarStatus(true)).then(ear.setStatus);
+      sheet.open();
+    },
   };
 };

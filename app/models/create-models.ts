@@ -1,0 +1,48 @@
+import path from 'node:path';
+import type { Logger } from '../core/logger';
+import type { PlatformAdapter } from '../platform/contract';
+import type { EarStatus } from '../shared/models';
+import { type LocalModels, modelsOff } from '.';
+import { readCatalogue } from './catalogue';
+import { createGpuFree } from './gpu-free';
+import { createModelHost } from './hosts/model-host';
+import { createLocalEar } from './local-ear';
+import { createTranslator } from './translator/translator';
+
+export interface ModelsPorts {
+  logger: Logger;
+  userData: string;
+  /** The built scripts of the helper processes. */
+  hosts: string;
+  platform: Pick<PlatformAdapter, 'run'>;
+  earChanged(status: EarStatus): void;
+}
+
+function once<Value>(make: () => Value): () => Value {
+  let made: { value: Value } | undefined;
+  return () => {
+    made ??= { value: make() };
+    return made.value;
+  };
+}
+
+/** What this computer hears, translates and speaks with. Nobody pays for what is never asked for. */
+export function createModels({ logger, userData, hosts, platform, earChanged }: ModelsPorts): LocalModels {
+  const script = path.join(hosts, 'model-host.js');
+  const { run } = platform;
+
+  const ear = once(() => {
+    const made = createLocalEar({ catalogue: readCatalogue(), userData, logger, script, run });
+    made.onChange(earChanged);
+    return made;
+  });
+  const translator = once(() =>
+    createTranslator({
+      logger,
+      ear: ear(),
+      host: createModelHost({ name: 'translator', script, log: logger.info }),
+      freeVramNow: createGpuFree(run).freeVramNow,
+    }),
+  );
+  return { ear, translator, voice: modelsOff.voice };
+}
