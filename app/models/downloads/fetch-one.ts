@@ -41,6 +41,8 @@ export function sizeOf(file: string): number {
 /** No later attempt can help. */
 class Hopeless extends Error {}
 class Stalled extends Error {}
+/** All of it has come, and it is something else. */
+export class WrongContent extends Error {}
 
 const onDisk = <Result>(work: Promise<Result>): Promise<Result> =>
   work.catch((failure) => {
@@ -130,7 +132,7 @@ export async function fetchOne({ name, bytes, sha256 }: WantedFile, options: Fet
 
   if (arrived() !== bytes || (await digestOf(part, signal)) !== sha256) {
     await rm(part);
-    throw new Error(`checksum mismatch for ${name}`);
+    throw new WrongContent(`checksum mismatch for ${name}`);
   }
   await syncFile(part);
   await rename(part, file);

@@ -180,8 +180,9 @@ export function createModelHost({ name, script, log, isUrgent = false }: ModelHo
         return Array.isArray(devices) ? devices : [];
       },
       async loadModel(options: LlamaOptions, variant: 'vulkan' | 'default') {
-        const { work, release } = await load('llama.load', { options, variant });
+        const { work, isThere, release } = await load('llama.load', { options, variant });
         return {
+          isThere,
           async completion(chosen: LlamaPrompt): Promise<{ text: string }> {
             const answer = await work('llama.completion', { options: chosen });
             return { text: String(isRecord(answer) ? (answer.text ?? '') : '') };

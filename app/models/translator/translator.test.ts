@@ -22,11 +22,13 @@ const earWith = (file: string) => ({
 /** A model that answers when it is told to. */
 function start(devices: () => Promise<BackendDevice[]> = async () => [{ type: 'cpu' }, CARD]) {
   const asked: { text: string; answer(text: string): void; fail(why: string): void }[] = [];
-  const exits: ((reason: string, why: string) => void)[] = [];
   const card = { free: null as number | null, held: 0 };
+  let run = 0;
   const loadModel = vi.fn(async () => {
     card.held += 1;
+    const mine = run;
     return {
+      isThere: () => mine === run,
       completion: ({ prompt }: { prompt: string }) =>
         new Promise<{ text: string }>((resolve, reject) => {
           const text = /\n\n\n(.*)<end_of_turn>\n<start_of_turn>model\n$/s.exec(prompt)?.[1] ?? 'no text';
@@ -42,13 +44,7 @@ function start(devices: () => Promise<BackendDevice[]> = async () => [{ type: 'c
   const translator = createTranslator({
     logger: { info() {} },
     ear,
-    host: {
-      llama: { getBackendDevicesInfo: devices, loadModel },
-      onExit(listener) {
-        exits.push(listener);
-        return () => {};
-      },
-    },
+    host: { llama: { getBackendDevicesInfo: devices, loadModel } },
     freeVramNow: async () => card.free,
   });
   return {
@@ -58,7 +54,7 @@ function start(devices: () => Promise<BackendDevice[]> = async () => [{ type: 'c
     loadModel,
     crash: () => {
       card.held = 0;
-      for (const exit of exits) exit('9', 'killed');
+      run += 1;
     },
     /** The next line that reaches the model. */
     next: async () => {
@@ -173,9 +169,9 @@ it('loads anew after its process has died, also when that was in the middle of a
   expect(translator.status().loaded).toBe(false);
 
   loadModel.mockImplementationOnce(async () => ({
+    isThere: () => false,
     // It dies while it makes itself ready.
     completion: async () => {
-      crash();
       throw new Error('the process stopped (9)');
     },
     release: async () => {},
@@ -202,7 +198,6 @@ it('translates with the real library, and again after that has been killed in th
     ear: earWith(files['model.gguf']),
     // Here the processor plays the card.
     host: {
-      ...host,
       llama: { getBackendDevicesInfo: async () => [CARD], loadModel: (options) => loadModel(options, 'default') },
     },
     freeVramNow: async () => null,
@@ -217,7 +212,7 @@ it('translates with the real library, and again after that has been killed in th
     await expect(cut).rejects.toThrow('the process stopped (SIGKILL)');
     expect(translator.status()).toMatchObject({ loaded: false, error: 'the process stopped (SIGKILL)' });
     expect(await translate()).toMatchObject({ text: 'Hallo Welt.' });
-    translator.unload();
+    await translator.unload();
     expect(translator.status().loaded).toBe(false);
   } finally {
     host.stop();

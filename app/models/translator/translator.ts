@@ -1,7 +1,8 @@
 import { reasonOf } from '../../core/errors';
 import type { Logger } from '../../core/logger';
-import type { EarStatus, ModelTier, TranslatorStatus } from '../../shared/models';
+import type { EarStatus, ModelTier } from '../../shared/models';
 import type { Translation, Translator } from '..';
+import { createSeat } from '../ears/seat';
 import type { BackendDevice, ModelHost } from '../hosts/model-host';
 import { guessLang } from './guess-language';
 import { code } from './languages';
@@ -10,7 +11,7 @@ import { END_OF_TURN, outCap, prompt, START_OF_TURN } from './prompt';
 export interface TranslatorPorts {
   logger: Pick<Logger, 'info'>;
   ear: { status(): Pick<EarStatus, 'models'>; modelFile(tier: ModelTier): string | null };
-  host: Pick<ModelHost, 'llama' | 'onExit'>;
+  host: Pick<ModelHost, 'llama'>;
   /** Bytes; null when nobody can tell. */
   freeVramNow(): Promise<number | null>;
 }
@@ -26,6 +27,8 @@ interface Job {
 
 type Model = Awaited<ReturnType<ModelHost['llama']['loadModel']>>;
 
+/** The seat takes many; here there is only this one. */
+const THE_ONE = 'translate';
 const IDLE_MS = 600_000;
 const N_CTX = 1024;
 const MIN_GPU_BYTES = 3.2e9;
@@ -35,16 +38,13 @@ const NEED_FREE_BYTES = 3.2e9;
 const memoryOf = ({ maxMemorySize }: BackendDevice) => maxMemorySize ?? 0;
 
 /** Translates the lines of a call one after the other, with a language model on the graphics card. */
-export function createTranslator({ logger, ear, host, freeVramNow }: TranslatorPorts): Translator & { unload(): void } {
+export function createTranslator({
+  logger,
+  ear,
+  host,
+  freeVramNow,
+}: TranslatorPorts): Translator & { unload(): Promise<void> } {
   const log = (line: string) => logger.info(`local translate: ${line}`);
-
-  let model: Model | null = null;
-  let loading: Promise<Model> | null = null;
-  /** Two of them don't fit on the card. */
-  let released: Promise<unknown> = Promise.resolve();
-  /** Counts the host's processes: what an earlier one held is gone. */
-  let run = 0;
-  let resting: NodeJS.Timeout | undefined;
 
   let asking: Promise<boolean> | null = null;
   let gpu: boolean | null = null;
@@ -55,12 +55,6 @@ export function createTranslator({ logger, ear, host, freeVramNow }: TranslatorP
   let lastMs = 0;
   let lastError = '';
   let tooFull: { free: number; need: number } | null = null;
-
-  host.onExit(() => {
-    run += 1;
-    model = null;
-    loading = null;
-  });
 
   async function findCard(): Promise<boolean> {
     try {
@@ -86,53 +80,37 @@ export function createTranslator({ logger, ear, host, freeVramNow }: TranslatorP
     if (tooFull) throw new Error(`the graphics card is busy (${(tooFull.free / 1e9).toFixed(1)} GB free)`);
   }
 
-  async function loadAnew(): Promise<Model> {
+  async function load(): Promise<Model> {
     const file = ear.modelFile('translate');
     if (!file) throw new Error('the translator is not on this computer');
     if (!(await hasGpu())) throw new Error('no graphics card for the translator');
-    await released;
     await checkRoom();
 
     const started = Date.now();
-    const mine = run;
     const loaded = await host.llama.loadModel({ model: file, n_ctx: N_CTX, n_gpu_layers: 99, n_threads: 2 }, 'vulkan');
     // The card makes itself ready with the first line, which should be nobody's.
     await complete(loaded, prompt('en', 'ru', 'Hello.'), 8, [END_OF_TURN]).catch(() => {});
-    if (mine !== run) throw new Error('the model process stopped');
-    model = loaded;
+    if (!loaded.isThere()) throw new Error('the model process stopped');
     log(`TranslateGemma loaded and warmed in ${Date.now() - started} ms${gpuName && ` (${gpuName})`}`);
     return loaded;
-  }
-
-  function load(): Promise<Model> {
-    if (model) return Promise.resolve(model);
-    if (loading) return loading;
-    const mine = loadAnew().finally(() => {
-      if (loading === mine) loading = null;
-    });
-    loading = mine;
-    return mine;
   }
 
   const complete = (chosen: Model, asked: string, most: number, stop: string[]) =>
     chosen.completion({ prompt: asked, n_predict: most, temperature: 0, stop });
 
-  function unload(): void {
-    clearTimeout(resting);
-    if (!model) return;
-    released = model.release();
-    model = null;
-    log('let go after a quiet while');
-  }
-
-  function restSoon(): void {
-    clearTimeout(resting);
-    if (!working) resting = setTimeout(unload, IDLE_MS).unref();
-  }
+  const seat = createSeat({
+    load,
+    idleMs: IDLE_MS,
+    changed(what) {
+      if (what === 'let go') log('let go after a quiet while');
+    },
+  });
 
   async function translateNow({ text, src, tgt }: Job): Promise<Translation> {
     const started = Date.now();
-    const answer = await complete(await load(), prompt(src, tgt, text), outCap(text), [END_OF_TURN, START_OF_TURN]);
+    const answer = await seat.use(THE_ONE, (model) =>
+      complete(model, prompt(src, tgt, text), outCap(text), [END_OF_TURN, START_OF_TURN]),
+    );
     lastMs = Date.now() - started;
     lastError = '';
     const said = answer.text.replaceAll(END_OF_TURN, '').replaceAll(START_OF_TURN, '').trim();
@@ -144,7 +122,6 @@ export function createTranslator({ logger, ear, host, freeVramNow }: TranslatorP
     const job = queue.shift();
     if (!job) return;
     working = true;
-    clearTimeout(resting);
     try {
       job.resolve(await translateNow(job));
     } catch (failure) {
@@ -152,7 +129,6 @@ export function createTranslator({ logger, ear, host, freeVramNow }: TranslatorP
       job.reject(failure);
     }
     working = false;
-    restSoon();
     void pump();
   }
 
@@ -168,13 +144,7 @@ export function createTranslator({ logger, ear, host, freeVramNow }: TranslatorP
   }
 
   return {
-    /** `from`: empty or "auto" when it has to be guessed. Null when there is nothing to translate, or no longer. */
-    async translate(
-      text: string,
-      from: string,
-      to: string,
-      { draft = false }: { draft?: boolean } = {},
-    ): Promise<Translation | null> {
+    async translate(text, from, to, { draft = false } = {}) {
       const said = text.trim();
       const tgt = code(to);
       const src = code(from === '' || from === 'auto' ? guessLang(text) : from);
@@ -183,7 +153,8 @@ export function createTranslator({ logger, ear, host, freeVramNow }: TranslatorP
       return new Promise((resolve, reject) => enqueue({ isDraft: draft, text, src, tgt, resolve, reject }));
     },
 
-    status(): TranslatorStatus {
+    status() {
+      const loaded = seat.loaded() !== null;
       const { installed, downloading, error, bytes } = ear.status().models.translate;
       return {
         installed,
@@ -192,27 +163,24 @@ export function createTranslator({ logger, ear, host, freeVramNow }: TranslatorP
         bytes,
         gpu,
         gpuName,
-        loaded: model !== null,
-        busy: model ? null : tooFull,
+        loaded,
+        busy: loaded ? null : tooFull,
         lastMs,
       };
     },
 
     hasGpu,
 
-    /** Loads it ahead of its use. */
-    async warm(): Promise<void> {
+    async warm() {
       if (!ear.modelFile('translate')) return;
       try {
-        await load();
-        restSoon();
+        await seat.use(THE_ONE, async () => {});
       } catch (failure) {
         lastError = reasonOf(failure);
       }
     },
 
-    unload,
-    /** Nothing is being translated, and nothing waits. */
+    unload: seat.release,
     idle: () => !working && queue.length === 0,
   };
 }

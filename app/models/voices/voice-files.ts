@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { isRecord } from '../../core/records';
+import { sizeOf } from '../downloads/fetch-one';
 import type { VoiceFiles } from '../hosts/speech-toolkit';
 import { archiveOf, type VoiceEntry } from './catalogue';
 
@@ -36,7 +37,6 @@ function readRecord(file: string): Record<string, unknown> | null {
   }
 }
 
-export const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? -1;
 const isName = (value: unknown): value is string => typeof value === 'string' && value !== '';
 
 export const modelName = ({ id, kind }: VoiceEntry) => (kind === 'melo' ? 'model.onnx' : `${id}.onnx`);
