@@ -5,6 +5,14 @@ export function localDate(time = new Date()): string {
   return [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-');
 }
 
+/** The day before or after one, counted at noon: no change of the clocks moves it. */
+export function dayBeside(day: string, step: -1 | 1): string {
+  const noon = noonOf(day);
+  noon.setDate(noon.getDate() + step);
+  return localDate(noon);
+}
+export const noonOf = (day: string) => new Date(`${day}T12:00`);
+
 /** The calendar day of a moment, never later than today; empty for what is no time. */
 export function dayOfTime(when: string | undefined, today = localDate()): string {
   const time = new Date(when ?? '');

@@ -1,7 +1,7 @@
 import type { MurvoBridge } from '../../shared/channels';
 import type { Activity } from '../../shared/journal';
 import { createAnnouncer } from '../kit/announcer';
-import { localDate } from '../kit/day';
+import { dayBeside } from '../kit/day';
 import { type Ask, NO_ANSWER } from './asking';
 import { type Answer, createWhole } from './whole';
 
@@ -14,18 +14,12 @@ export type StatisticsRecords = ReturnType<typeof createInsights>;
 
 const MONDAY = 1;
 
-/** The day before or after one, counted at noon: no change of the clocks moves it. */
-function dayBeside(day: string, step: -1 | 1): string {
-  const noon = new Date(`${day}T12:00`);
-  noon.setDate(noon.getDate() + step);
-  return localDate(noon);
-}
-
 /**
  * What the service has counted of the person's dictations; nothing here is ever changed.
  *
  * Each figure has its own read, and keeps what it had when that fails: `hasFailed` tells. The period is the calendar's: `setUnit`
- * and `stepPeriod` choose one, and `activity()` is null until the figures of just that period are there.
+ * and `stepPeriod` choose one, and `activity()` is null until the figures of just that period are there; `hasPeriodFailed()`
+ * tells that they could not be read.
  */
 export function createInsights({ api, ask }: InsightsPorts) {
   function figure<Value>(name: string, read: () => Promise<Answer<Value> | null>) {
@@ -42,18 +36,22 @@ export function createInsights({ api, ask }: InsightsPorts) {
   /** A day in the period; empty for the one that holds today. */
   let anchor = '';
   let told: { key: string; activity: Activity } | null = null;
+  let isLost = false;
   const key = () => `${unit} ${anchor}`;
   const activity = () => (told?.key === key() ? told.activity : null);
 
   async function loadActivity(): Promise<void> {
     const asked = key();
     const answer = await ask(() => api.insightsActivity(unit, anchor, MONDAY));
-    if (asked !== key() || !answer?.ok || !answer.activity) return;
-    told = { key: asked, activity: answer.activity };
+    if (asked !== key()) return;
+    const found = answer?.ok ? answer.activity : null;
+    isLost = !found;
+    if (found) told = { key: asked, activity: found };
     periodChanged.tell();
   }
   function goTo(day: string) {
     anchor = day;
+    isLost = false;
     periodChanged.tell();
     return loadActivity();
   }
@@ -83,6 +81,7 @@ export function createInsights({ api, ask }: InsightsPorts) {
 
     unit: () => unit,
     activity,
+    hasPeriodFailed: () => isLost && !activity(),
     onPeriod: periodChanged.hear,
     loadActivity,
     setUnit(next: Activity['unit']) {

@@ -3,7 +3,7 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import type { HistoryEntry } from '../../shared/journal';
 import { spokenCode } from '../../shared/languages';
 import type { TextKey } from '../../texts';
-import { dayOfTime, localDate } from '../kit/day';
+import { dayBeside, dayOfTime, localDate } from '../kit/day';
 import type { HistoryLang } from '../records/journal';
 import { createHistoryDetail } from './history-detail';
 import { chipsView, icon, type Sheet, when } from './sheet';
@@ -49,11 +49,9 @@ export function createHistoryPanel(sheet: Sheet) {
   }
 
   function bucket({ created_at }: HistoryEntry): TextKey {
-    const yesterday = new Date();
-    yesterday.setDate(yesterday.getDate() - 1);
     const day = dayOfTime(created_at);
     if (day === localDate()) return 'historySectionToday';
-    return day === localDate(yesterday) ? 'historyYesterday' : 'historySectionOlder';
+    return day === dayBeside(localDate(), -1) ? 'historyYesterday' : 'historySectionOlder';
   }
 
   function timeOf(entry: HistoryEntry): string {

@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { MURVO_UI_LANGUAGES } from '../../shared/languages';
 import type { PublicSettings } from '../../shared/settings';
+import { type WebPage, webAddress } from '../../shared/web-pages';
 import type { TextKey } from '../../texts';
 import { accountMail } from '../engine/account';
 import { ask } from '../kit/ask';
@@ -72,8 +73,7 @@ export function createSettingsPanel(sheet: Sheet, favourites: ReturnType<typeof 
       </div>`;
   }
 
-  /** These pages are the service's own. */
-  const openPage = (name: string) => ask(() => api.openExternal(`${account.settings().apiBaseUrl}/${name}`));
+  const openPage = (page: WebPage) => ask(() => api.openExternal(webAddress(page, account.settings().apiBaseUrl)));
   const theme = () => account.settings().theme ?? 'dark';
 
   return () => html`

@@ -30,6 +30,8 @@ declare module '../u2' {
     histApps(): Readonly<Record<string, HistoryApp>>;
     /** The program's icon, or its letter. */
     appIco(app: AppLook, classes?: string): TemplateResult;
+    /** The same on its ground. */
+    appAva(app: AppLook, classes?: string): TemplateResult;
     appTag(app: AppLook): TemplateResult;
     speedTag(journalId: string): TemplateResult | typeof nothing;
   }
@@ -44,7 +46,7 @@ export const COLOUR = /^#[0-9a-f]{6}$/i;
 const NOTED_AFTER_MS = 600;
 const NOTED_SURELY_AFTER_MS = 1500;
 
-type Given = 'loadApps' | 'appOf' | 'factsOf' | 'histApps' | 'appIco' | 'appTag' | 'speedTag';
+type Given = 'loadApps' | 'appOf' | 'factsOf' | 'histApps' | 'appIco' | 'appAva' | 'appTag' | 'speedTag';
 
 export const joinApps: Join<Given> = ({ api, engine, emit, on, ic, fmtS }) => {
   let apps: Readonly<Record<string, HistoryApp>> = {};
@@ -74,6 +76,9 @@ export const joinApps: Join<Given> = ({ api, engine, emit, on, ic, fmtS }) => {
   const appIco = (app: AppLook, classes = 'app-img') =>
     app.icon ? html`<img class=${classes} src=${app.icon} alt="" />` : html`${app.l || '?'}`;
 
+  const appAva = (app: AppLook, classes = '') => html`
+    <span class="ava app-ico ${app.icon ? 'has-img' : ''} ${classes}" .style=${app.icon ? '' : `background: ${app.c}`}>${appIco(app)}</span>`;
+
   engine.recording.onDictated(() => setTimeout(loadApps, NOTED_AFTER_MS));
   on('result', () => setTimeout(loadApps, NOTED_SURELY_AFTER_MS));
   on('screen', (name) => void (name === 'journal' && loadApps()));
@@ -85,11 +90,8 @@ export const joinApps: Join<Given> = ({ api, engine, emit, on, ic, fmtS }) => {
     factsOf,
     histApps: () => apps,
     appIco,
-    appTag: (app) => html`
-      <span class="app-tag">
-        <span class="ava app-ico ${app.icon ? 'has-img' : ''}" .style=${app.icon ? '' : `background: ${app.c}`}>${appIco(app)}</span>
-        ${app.name}
-      </span>`,
+    appAva,
+    appTag: (app) => html`<span class="app-tag">${appAva(app)}${app.name}</span>`,
     speedTag(journalId) {
       const facts = factsOf(journalId);
       if (!facts?.ms) return nothing;

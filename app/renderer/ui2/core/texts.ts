@@ -1,5 +1,5 @@
 import { findPhrase, pluralPhrase } from '../../../shared/texts';
-import { clockTime, dayAndMonth, dayOfTime, localDate } from '../../kit/day';
+import { clockTime, dayAndMonth, dayBeside, dayOfTime, localDate } from '../../kit/day';
 import { U2_STR } from '../../kit/tables';
 import type { Join } from '../u2';
 
@@ -11,6 +11,8 @@ declare module '../u2' {
     tr(phrase: string, ...values: unknown[]): string;
     /** The form for a number: three Russian forms, then the English singular and plural. The number is not put in. */
     plural(n: number, one: string, few: string, many: string, en1: string, enN: string): string;
+    /** A number as the language groups its digits; a dash for what is none. */
+    fmtN(value: number | null | undefined): string;
     /** A time in seconds: "0,35 с", "12.4 s". */
     fmtS(ms: number): string;
     /** The time of day: "07:05". */
@@ -22,13 +24,14 @@ declare module '../u2' {
   }
 }
 
-export const joinTexts: Join<'lang' | 'tr' | 'plural' | 'fmtS' | 'now' | 'dayOf' | 'hm'> = ({ engine }) => {
+export const joinTexts: Join<'lang' | 'tr' | 'plural' | 'fmtN' | 'fmtS' | 'now' | 'dayOf' | 'hm'> = ({ engine }) => {
   const lang = () => engine.language.uiLang();
   const tr = (phrase: string, ...values: unknown[]) => findPhrase(U2_STR, lang(), phrase, ...values);
   return {
     lang,
     tr,
     plural: (n, one, few, many, en1, enN) => pluralPhrase(U2_STR, lang(), n, [one, few, many], [en1, enN]),
+    fmtN: (value) => (Number.isFinite(value) ? Number(value).toLocaleString(lang()) : '—'),
     fmtS(ms) {
       // Past ten seconds a hundredth is noise.
       const seconds = (ms / 1000).toFixed(ms < 10_000 ? 2 : 1);
@@ -39,9 +42,7 @@ export const joinTexts: Join<'lang' | 'tr' | 'plural' | 'fmtS' | 'now' | 'dayOf'
       const day = dayOfTime(when);
       if (!day) return tr('Раньше');
       if (day === localDate()) return tr('Сегодня');
-      const yesterday = new Date();
-      yesterday.setDate(yesterday.getDate() - 1);
-      return day === localDate(yesterday) ? tr('Вчера') : dayAndMonth(when, lang());
+      return day === dayBeside(localDate(), -1) ? tr('Вчера') : dayAndMonth(when, lang());
     },
     hm: (when) => clockTime(new Date(when ?? '')),
   };

@@ -73,10 +73,7 @@ export function createLast(u2: U2, { home, redraw }: LastPorts) {
     if (id) u2.openDetail(id);
   }
 
-  const avatar = (id: string) => {
-    const app = u2.appOf(id);
-    return html`<span class="ava app-ico ${app.icon ? 'has-img' : ''}" .style=${app.icon ? '' : `background: ${app.c}`}>${u2.appIco(app)}</span>`;
-  };
+  const avatar = (id: string) => u2.appAva(u2.appOf(id));
 
   function popView() {
     const last = item();

@@ -1,4 +1,5 @@
 import { joinJournal } from './journal';
+import { joinStats } from './stats';
 
 /** The modules of the other screens, in the order they join. */
-export const SCREENS = [joinJournal] as const;
+export const SCREENS = [joinJournal, joinStats] as const;
