@@ -5,7 +5,7 @@ import { ownerOf } from '../account/owner';
 import { agentsOff } from '../agents';
 import { callsOff } from '../calls';
 import type { PasteOutcome } from '../insertion/auto-paste';
-import { modelsOff } from '../models';
+import { modelsOff } from '../models/off-testing';
 import { createAccountCall } from '../service/account-call';
 import { createApiClient } from '../service/api-client';
 import type { ApiRequest } from '../service/api-request';

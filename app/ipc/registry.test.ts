@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { agentsOff } from '../agents';
 import { callsOff } from '../calls';
-import { modelsOff } from '../models';
+import { modelsOff } from '../models/off-testing';
 import { mainMethods, mainPushes, type OneWayHandlers } from '../shared/channels';
 import type { ShellWindow } from '../shell/contract';
 import { type MainRequests, mainMessages } from './registry';

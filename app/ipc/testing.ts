@@ -4,7 +4,7 @@ import { createSignIn } from '../account/sign-in';
 import { agentsOff } from '../agents';
 import { callsOff } from '../calls';
 import { createBackground } from '../core/background';
-import { modelsOff } from '../models';
+import { modelsOff } from '../models/off-testing';
 import { createAccountCall } from '../service/account-call';
 import { createApiClient } from '../service/api-client';
 import { connectionPool, createApiRequest } from '../service/api-request';

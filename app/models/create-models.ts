@@ -2,12 +2,14 @@ import path from 'node:path';
 import type { Logger } from '../core/logger';
 import type { PlatformAdapter } from '../platform/contract';
 import type { EarStatus } from '../shared/models';
-import { type LocalModels, modelsOff } from '.';
+import type { LocalModels } from '.';
 import { readCatalogue } from './catalogue';
 import { createGpuFree } from './gpu-free';
 import { createModelHost } from './hosts/model-host';
 import { createLocalEar } from './local-ear';
 import { createTranslator } from './translator/translator';
+import { readVoiceCatalogue } from './voices/catalogue';
+import { createVoice } from './voices/voice';
 
 export interface ModelsPorts {
   logger: Logger;
@@ -44,5 +46,13 @@ export function createModels({ logger, userData, hosts, platform, earChanged }: 
       freeVramNow: createGpuFree(run).freeVramNow,
     }),
   );
-  return { ear, translator, voice: modelsOff.voice };
+  const voice = once(() =>
+    createVoice({
+      logger,
+      catalogue: readVoiceCatalogue(),
+      folder: path.join(userData, 'models/voices'),
+      host: createModelHost({ name: 'voice', script, log: logger.info, isUrgent: true }),
+    }),
+  );
+  return { ear, translator, voice };
 }

@@ -1,4 +1,4 @@
-import type { DownloadProgress, EarStatus, ModelStatus, ModelTier, TranslatorStatus } from '../shared/models';
+import type { DownloadProgress, EarStatus, ModelTier, TranslatorStatus } from '../shared/models';
 
 export interface Recognition {
   /** One that is unknown means the fast one. */
@@ -118,20 +118,6 @@ export interface LocalModels {
   voice(): Voice;
 }
 
-const notThere = (id: ModelTier): ModelStatus => ({ id, bytes: 0, installed: false, downloading: null, error: null });
-
-const noEar: EarStatus = {
-  ...notThere('fast'),
-  loaded: false,
-  loadedTier: null,
-  models: {
-    fast: notThere('fast'),
-    exact: notThere('exact'),
-    max: notThere('max'),
-    translate: notThere('translate'),
-  },
-};
-
 export const noTranslator: TranslatorStatus = {
   installed: false,
   downloading: null,
@@ -142,41 +128,4 @@ export const noTranslator: TranslatorStatus = {
   loaded: false,
   busy: null,
   lastMs: 0,
-};
-
-const noVoices: VoicesStatus = { voices: {}, espeak: null };
-
-/** Nothing is installed, and nothing can be. */
-export const modelsOff: LocalModels = {
-  ear: () => ({
-    recognize: async () => {
-      throw new Error('the model is not on this computer');
-    },
-    status: () => noEar,
-    download: async () => {},
-    cancel() {},
-    remove: async () => noEar,
-    warm() {},
-    findCard() {},
-  }),
-  translator: () => ({
-    translate: async () => null,
-    status: () => noTranslator,
-    hasGpu: async () => false,
-    warm: async () => {},
-    idle: () => true,
-  }),
-  voice: () => ({
-    status: () => noVoices,
-    has: () => false,
-    installed: () => false,
-    download: async () => noVoices,
-    cancel() {},
-    onChange: () => () => {},
-    synth: async (_, language) => {
-      throw new Error(`no voice for ${language}`);
-    },
-    warm() {},
-    espeakOk: () => false,
-  }),
 };

@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, truncateSync } from 'node:fs';
 import { createServer, type RequestListener, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import { voiceModel } from '../../../dev/models/onnx';
+import { packVoice } from '../../../dev/models/voices';
 import { createModelHost } from '../hosts/model-host';
 import { buildModelHost, writeFiles } from '../testing';
 import { langOf, readVoiceCatalogue, type VoiceEntry } from './catalogue';
@@ -19,16 +20,7 @@ afterEach(() => {
   for (const end of ended.splice(0)) end();
 });
 
-/** An archive as voices are published in. */
-function pack(files: Record<string, Buffer>, top = 'vits-piper-en_US-test-medium'): Buffer {
-  const folder = mkdtempSync(path.join(tmpdir(), 'archive-'));
-  for (const [name, content] of Object.entries(files)) {
-    mkdirSync(path.dirname(path.join(folder, top, name)), { recursive: true });
-    writeFileSync(path.join(folder, top, name), content);
-  }
-  return execFileSync('tar', ['-cj', '-C', folder, top], { maxBuffer: 1e9 });
-}
-
+const pack = (files: Record<string, Buffer>) => packVoice('vits-piper-en_US-test-medium', files);
 const model = voiceModel();
 const PARTS = {
   'en_US-test-medium.onnx': model['voice.onnx'],

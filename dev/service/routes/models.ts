@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { catalogueOf, scriptedModels } from '../../models/catalogue';
+import { scriptedVoices, voiceCatalogueOf } from '../../models/voices';
 import type { Service } from '../context';
 import { Refusal } from '../input';
 
@@ -16,19 +17,21 @@ async function* paced(content: Buffer, pace: number) {
 
 /** Small models to download, for trying the way there. */
 export function modelRoutes({ app }: Service) {
-  let made: ReturnType<typeof scriptedModels> | undefined;
-  const models = () => {
-    made ??= scriptedModels();
+  let made: { models: ReturnType<typeof scriptedModels>; voices: ReturnType<typeof scriptedVoices> } | undefined;
+  const all = () => {
+    made ??= { models: scriptedModels(), voices: scriptedVoices() };
     return made;
   };
+  const baseOf = (address: string) => {
+    const { origin, searchParams } = new URL(address);
+    return `${origin}/models/${Number(searchParams.get('pace'))}/`;
+  };
 
-  app.get('/models/catalogue.json', (c) => {
-    const { origin, searchParams } = new URL(c.req.url);
-    return c.json(catalogueOf(models(), `${origin}/models/${Number(searchParams.get('pace'))}/`));
-  });
+  app.get('/models/catalogue.json', (c) => c.json(catalogueOf(all().models, baseOf(c.req.url))));
+  app.get('/models/voices.json', (c) => c.json(voiceCatalogueOf(all().voices, baseOf(c.req.url))));
 
   app.get('/models/:pace/:name', (c) => {
-    const files: Record<string, Buffer> = Object.assign({}, ...Object.values(models()));
+    const files: Record<string, Buffer> = Object.assign({}, all().voices, ...Object.values(all().models));
     const content = files[c.req.param('name')];
     if (!content) throw new Refusal(404, 'There is no such file.');
     const start = Number(/^bytes=(\d+)-$/.exec(c.req.header('range') ?? '')?.[1] ?? 0);
