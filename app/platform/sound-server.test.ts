@@ -5,6 +5,7 @@ import path from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { hasBinary } from './run';
 import { createSoundServer } from './sound-server';
+import { askList, askModules, load, sure } from './sound-steps';
 
 const sound = createSoundServer();
 
@@ -26,10 +27,10 @@ it('reads the answers on a desktop of any language', async () => {
 it('tells no answer from an empty one, and asks again for what matters', async () => {
   const answers = ['', 'Connection refused', '[]'];
   const run = vi.fn(async () => ({ ok: true, stdout: answers.shift() ?? '', stderr: '', error: null }));
-  const { list, sure } = createSoundServer(run);
+  const { list, follow } = createSoundServer(run);
   expect(await list('short sinks')).toBeNull();
-  expect(await sure(() => list('short sinks'))).toEqual([]);
-  expect(await sure(() => list('short sinks'))).toBeNull();
+  expect(await follow(sure(() => askList('short sinks')))).toEqual([]);
+  expect(await follow(sure(() => askList('short sinks')))).toBeNull();
   expect(run).toHaveBeenCalledTimes(6);
 });
 
@@ -55,22 +56,23 @@ describe.skipIf(!hasBinary('pulseaudio'))('with a sound server', () => {
     here(async () => {
       const events: string[] = [];
       const stopWatching = sound.watch((text) => events.push(text));
-      const { index } = await sound.load('module-null-sink', 'sink_name=murvo_call', 'rate=48000');
-      expect(await sound.modules()).toContainEqual({
+      const { index } = await sound.follow(load('module-null-sink', 'sink_name=murvo_call', 'rate=48000'));
+      expect(await sound.follow(askModules())).toContainEqual({
         index,
         name: 'module-null-sink',
         arguments: 'sink_name=murvo_call rate=48000',
       });
       expect((await sound.list('short sinks'))?.map(({ name }) => name)).toEqual(['speakers', 'murvo_call']);
       expect(await sound.defaultSink()).toBe('speakers');
-      await sound.pactl('set-default-sink', 'murvo_call');
-      expect(await sound.defaultSink()).toBe('murvo_call');
+      sound.followNow(
+        (function* () {
+          yield ['set-default-sink', 'murvo_call'];
+          yield ['unload-module', `${index}`];
+        })(),
+      );
       await vi.waitFor(() => expect(events.join('')).toContain("'change' on server"));
-
-      expect(JSON.parse(sound.pactlNow('-f', 'json', 'list', 'short', 'sinks'))).toHaveLength(2);
-      sound.pactlNow('unload-module', String(index));
       expect(await sound.list('short sinks')).toHaveLength(1);
-      expect(await sound.load('module-null-sink', 'rate=none')).toMatchObject({ ok: false, index: null });
+      expect(await sound.follow(load('module-null-sink', 'rate=none'))).toMatchObject({ ok: false, index: null });
       stopWatching();
     }));
 

@@ -4,16 +4,7 @@ import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
 import type { Run, RunResult } from './contract';
 import { run as runProgram } from './run';
-
-/** Sinks play and sources record. A short list has little more than names and numbers, but comes sooner. */
-export type SoundList = 'sinks' | 'short sinks' | 'sources' | 'short sources' | 'sink-inputs' | 'source-outputs';
-
-export interface SoundModule {
-  index: number;
-  name: string;
-  /** As they were given: "sink_name=speakers rate=48000". */
-  arguments: string;
-}
+import { askDefault, askJson, askList, type SoundList, type SoundSteps } from './sound-steps';
 
 /** A recorder or a player. */
 export interface SoundProgram {
@@ -38,8 +29,7 @@ export type SoundServer = ReturnType<typeof createSoundServer>;
 /** Its answers are written in the person's language, commas in numbers included. "C.UTF-8" would not do. */
 const ENGLISH = { LC_ALL: 'C' };
 const AT_ONCE_MS = 2000;
-const TRIES = 3;
-const BETWEEN_TRIES_MS = 120;
+const NOTHING: RunResult = { ok: false, stdout: '', stderr: '', error: null };
 const ERROR_LETTERS = 400;
 
 /**
@@ -47,86 +37,57 @@ const ERROR_LETTERS = 400;
  * null always means "no answer", and nothing may be changed on it.
  */
 export function createSoundServer(run: Run = runProgram) {
-  const pactl = (...parameters: string[]): Promise<RunResult> => run('pactl', parameters, { env: ENGLISH });
-
-  async function json(...parameters: string[]): Promise<unknown> {
-    const { ok, stdout } = await pactl('-f', 'json', ...parameters);
-    try {
-      return ok ? JSON.parse(stdout) : null;
-    } catch {
-      return null;
+  async function follow<Result>(steps: SoundSteps<Result>): Promise<Result> {
+    let step = steps.next();
+    while (!step.done) {
+      if (typeof step.value === 'number') {
+        await pause(step.value);
+        step = steps.next(NOTHING);
+      } else step = steps.next(await run('pactl', step.value, { env: ENGLISH }));
     }
-  }
-
-  async function name(question: 'get-default-sink' | 'get-default-source'): Promise<string | null> {
-    const { ok, stdout } = await pactl(question);
-    return (ok && stdout.trim()) || null;
+    return step.value;
   }
 
   return {
-    /** For what only changes something. */
-    pactl,
-
-    async list(what: SoundList): Promise<Record<string, unknown>[] | null> {
-      const answer = await json('list', ...what.split(' '));
-      return Array.isArray(answer) ? answer.filter(isRecord) : null;
-    },
+    list: (what: SoundList): Promise<Record<string, unknown>[] | null> => follow(askList(what)),
     async info(): Promise<Record<string, unknown> | null> {
-      const answer = await json('info');
+      const answer = await follow(askJson('info'));
       return isRecord(answer) ? answer : null;
     },
-    defaultSink: () => name('get-default-sink'),
-    defaultSource: () => name('get-default-source'),
+    defaultSink: () => follow(askDefault('sink')),
+    defaultSource: () => follow(askDefault('source')),
 
-    /** Not as JSON, which leaves out their numbers. */
-    async modules(): Promise<SoundModule[] | null> {
-      const { ok, stdout } = await pactl('list', 'short', 'modules');
-      if (!ok) return null;
-      return stdout.split('\n').flatMap((line) => {
-        const [index = '', module = '', ...rest] = line.split('\t');
-        return /^\d+$/.test(index) ? [{ index: Number(index), name: module, arguments: rest.join(' ').trim() }] : [];
-      });
-    },
-    /** Loaded, but without a number, it has to be looked for among the modules. */
-    async load(module: string, ...parameters: string[]): Promise<{ ok: boolean; index: number | null; error: string }> {
-      const { ok, stdout, stderr, error } = await pactl('load-module', module, ...parameters);
-      const index = Number(stdout.trim());
-      return {
-        ok,
-        index: ok && Number.isInteger(index) && index > 0 ? index : null,
-        error: stderr.trim() || (error ?? ''),
-      };
+    follow,
+    /** For the quit. A server that hangs is given up soon: what is left then fails. */
+    followNow<Result>(steps: SoundSteps<Result>): Result {
+      const until = Date.now() + AT_ONCE_MS;
+      let step = steps.next();
+      while (!step.done) step = steps.next(doNow(step.value, until - Date.now()));
+      return step.value;
     },
 
-    /** For answers on which the person's sound depends. */
-    async sure<Answer>(ask: () => Promise<Answer | null>): Promise<Answer | null> {
-      for (let tries = 1; ; tries++) {
-        const answer = await ask();
-        if (answer !== null || tries === TRIES) return answer;
-        await pause(BETWEEN_TRIES_MS);
-      }
-    },
-
-    /** At the quit, which waits for no promise. Empty when it failed. */
-    pactlNow(...parameters: string[]): string {
-      const env = { ...process.env, ...ENGLISH };
-      const { status, stdout } = spawnSync('pactl', parameters, {
-        env,
-        encoding: 'utf8',
-        timeout: AT_ONCE_MS,
-        stdio: ['ignore', 'pipe', 'ignore'],
-      });
-      return status === 0 ? stdout : '';
-    },
-
-    /** Tells of every change, several at a time: "Event 'new' on sink-input #7". Gives the end of it. */
-    watch: (changed: (events: string) => void): (() => void) =>
-      startSoundProgram('pactl', ['subscribe'], { heard: (events) => changed(String(events)) }, ENGLISH).stop,
+    /**
+     * Tells of every change, several at a time: "Event 'new' on sink-input #7". Gives the end of it. By itself it ends
+     * with the server.
+     */
+    watch: (changed: (events: string) => void, ended?: () => void): (() => void) =>
+      startSoundProgram('pactl', ['subscribe'], { heard: (events) => changed(String(events)), ended }, ENGLISH).stop,
 
     /** "parec", "pw-record" or "pacat". */
     start: (command: string, parameters: readonly string[], options: SoundProgramOptions = {}) =>
       startSoundProgram(command, parameters, options),
   };
+}
+
+function doNow(step: readonly string[] | number, timeout: number): RunResult {
+  if (timeout <= 0) return NOTHING;
+  if (typeof step === 'number') {
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, Math.min(step, timeout));
+    return NOTHING;
+  }
+  const env = { ...process.env, ...ENGLISH };
+  const { status, stdout, stderr } = spawnSync('pactl', step, { env, encoding: 'utf8', timeout });
+  return { ok: status === 0, stdout: stdout ?? '', stderr: stderr ?? '', error: null };
 }
 
 function startSoundProgram(

@@ -1,11 +1,12 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { type Build, findBuild } from './build';
+import { busHasName, startBus } from './bus';
 import { type Editor, openEditor, openTerminal } from './editor';
 import { createInput, type Input } from './input';
 import { createMurvo, type Murvo, type MurvoOptions } from './murvo';
 import { type Area, type Picture, readScreen } from './screen';
-import { createSession, lastLines, type Running, type Session } from './session';
+import { createSession, lastLines, orFailure, type Session } from './session';
 import { type Sound, startSound } from './sound';
 import { until } from './until';
 
@@ -62,22 +63,6 @@ async function startDisplay(session: Session, width: number, height: number): Pr
   session.environment.DISPLAY = `:${number.trim()}`;
 }
 
-async function startBus(session: Session): Promise<void> {
-  const address = `unix:path=${session.environment.XDG_RUNTIME_DIR}/bus`;
-  session.environment.DBUS_SESSION_BUS_ADDRESS = address;
-  const bus = session.start('bus', 'dbus-daemon', ['--session', '--nofork', '--nopidfile', `--address=${address}`]);
-  await orFailure(
-    bus,
-    until('the session bus', () => busHasName(session, 'org.freedesktop.DBus')),
-  );
-}
-
-async function busHasName(session: Session, name: string): Promise<boolean> {
-  const question = ['org.freedesktop.DBus.NameHasOwner', `string:${name}`];
-  const bus = ['--session', '--print-reply=literal', '--dest=org.freedesktop.DBus', '/org/freedesktop/DBus'];
-  return (await session.run('dbus-send', [...bus, ...question])).includes('true');
-}
-
 async function startKeyring(session: Session): Promise<void> {
   // An empty password would open a dialog.
   const options = { input: 'murvo' };
@@ -103,23 +88,15 @@ async function startCompositor(session: Session): Promise<void> {
   if (code !== 0) throw new Error(`picom did not start (${code}):\n${lastLines(compositor.log)}`);
 }
 
-/** A program that ends instead of getting ready is told at once, with its own words. */
-function orFailure<Result>(program: Running, ready: Promise<Result>): Promise<Result> {
-  const command = program.child.spawnargs[0];
-  const failure = program.ended.then((code) => {
-    throw new Error(`${command} ended (${code}):\n${lastLines(program.log)}`);
-  });
-  return Promise.race([ready, failure]);
-}
-
 export async function createDesktop(options: DesktopOptions = {}): Promise<Desktop> {
   const { width = 1600, height = 1000, keyring = true, compositor = true } = options;
   const session = createSession();
   try {
     await startDisplay(session, width, height);
+    const bus = startBus(session);
     const [, sound] = await Promise.all([
-      startBus(session).then(() => (keyring ? startKeyring(session) : undefined)),
-      startSound(session),
+      bus.then(() => (keyring ? startKeyring(session) : undefined)),
+      bus.then(() => startSound(session)),
       startWindowManager(session).then(() => (compositor ? startCompositor(session) : undefined)),
     ]);
     return joined(session, sound);

@@ -11,6 +11,8 @@ const user = process.getuid?.() === 0 ? { uid: ORDINARY_USER, gid: ORDINARY_USER
 export interface StartOptions extends Pick<SpawnOptions, 'cwd'> {
   environment?: Record<string, string>;
   input?: string;
+  /** More input may come: the program is told of its end by nobody. */
+  keepInputOpen?: boolean;
   /** Gets what the program writes to a fourth channel, where X servers and buses tell their address. */
   onTold?: (text: string) => void;
 }
@@ -93,7 +95,8 @@ export function createSession(): Session {
         stdio: [options.input === undefined ? 'ignore' : 'pipe', output, output, options.onTold ? 'pipe' : 'ignore'],
       });
       closeSync(output);
-      if (options.input !== undefined) child.stdin?.on('error', () => {}).end(options.input);
+      child.stdin?.on('error', () => {}).write(options.input ?? '');
+      if (!options.keepInputOpen) child.stdin?.end();
       const told = child.stdio[3];
       if (told instanceof Socket) told.on('data', (data) => options.onTold?.(String(data)));
       const ended = new Promise<number | string>((resolve) => {
@@ -124,4 +127,13 @@ export function createSession(): Session {
 /** For the message of a program that did not start. */
 export function lastLines(file: string, count = 12): string {
   return readFileSync(file, 'utf8').trim().split('\n').slice(-count).join('\n');
+}
+
+/** A program that ends instead of getting ready is told at once, with its own words. */
+export function orFailure<Result>(program: Running, ready: Promise<Result>): Promise<Result> {
+  const command = program.child.spawnargs[0];
+  const failure = program.ended.then((code) => {
+    throw new Error(`${command} ended (${code}):\n${lastLines(program.log)}`);
+  });
+  return Promise.race([ready, failure]);
 }

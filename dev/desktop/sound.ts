@@ -1,9 +1,8 @@
-import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { Session } from './session';
-import { until } from './until';
+import { startSoundServer } from './sound-server';
 
 export interface Sound {
   /** Plays a recording into the virtual microphone and waits for its end. Raw files hold 16 kHz mono samples. */
@@ -25,18 +24,10 @@ export const SPEECH = '/usr/share/pocketsphinx/test/data/goforward.raw';
 
 const RAW = ['--raw', '--format=s16le', '--rate=16000', '--channels=1'];
 
-const has = (program: string) => spawnSync('which', [program], { stdio: 'ignore' }).status === 0;
-
 /** A sound server with loudspeakers that nobody hears and a microphone that hears what is played into it. */
 export async function startSound(session: Session): Promise<Sound> {
-  if (has('pulseaudio')) {
-    const options = ['-n', '--daemonize=no', '--exit-idle-time=-1', '--disable-shm', '--use-pid-file=no'];
-    session.start('pulseaudio', 'pulseaudio', [...options, '--log-level=error', '-L', 'module-native-protocol-unix']);
-  } else {
-    for (const server of ['pipewire', 'wireplumber', 'pipewire-pulse']) session.start(server, server, []);
-  }
+  await startSoundServer(session);
   const pactl = (...parameters: string[]) => session.run('pactl', parameters);
-  await until('the sound server', () => pactl('info'));
 
   let headsets = 0;
   let microphone = '';

@@ -1,6 +1,6 @@
 // The Debian and Ubuntu packages that Murvo needs, and their installation where this account may do that.
 import { spawnSync } from 'node:child_process';
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { isCurrent, remember } from './stamps.mjs';
 
 const STATUS = '/var/lib/dpkg/status';
@@ -19,8 +19,11 @@ const VIRTUAL_DESKTOP = [
   ['pocketsphinx-testdata', 'dpkg-dev'],
 ].flat();
 
-/** Either of the two sound servers will do; installing one beside the other can take the person's sound away. */
+/** Either of them will do; installing one beside the other can take the person's sound away. */
 const SOUND_SERVERS = ['pulseaudio', 'pipewire-pulse'];
+/** Where nothing is started by itself, as in a container, the tests get both. */
+const ALL_SOUND_SERVERS = [...SOUND_SERVERS, 'wireplumber'];
+const startsServices = existsSync('/run/systemd/system');
 
 function installedPackages() {
   const query = ['-W', `-f=\${db:Status-Status} \${Package}, \${Provides}\\n`];
@@ -38,7 +41,8 @@ function installedPackages() {
 
 function missingPackages(desktop) {
   const installed = installedPackages();
-  const wanted = desktop ? [...PROGRAM, ...VIRTUAL_DESKTOP] : PROGRAM;
+  const servers = startsServices ? [] : ALL_SOUND_SERVERS;
+  const wanted = desktop ? [...PROGRAM, ...VIRTUAL_DESKTOP, ...servers] : PROGRAM;
   const missing = wanted.filter((name) => !installed.has(name));
   if (desktop && !SOUND_SERVERS.some((name) => installed.has(name))) missing.push(SOUND_SERVERS[0]);
   return missing;
@@ -55,7 +59,7 @@ const mayInstall = () => process.getuid() === 0 || spawnSync('sudo', ['-n', 'tru
 
 /** Installs what is missing or tells what to install. */
 export function installPackages({ desktop }) {
-  const names = desktop ? [...PROGRAM, ...VIRTUAL_DESKTOP, ...SOUND_SERVERS] : PROGRAM;
+  const names = desktop ? [...PROGRAM, ...VIRTUAL_DESKTOP, ...ALL_SOUND_SERVERS] : PROGRAM;
   const stamp = desktop ? 'packages-desktop' : 'packages';
   const state = () => `${statSync(STATUS, { throwIfNoEntry: false })?.mtimeMs} ${names.join(' ')}`;
   if (isCurrent(stamp, state())) return;

@@ -1,0 +1,78 @@
+import { askDefault, askList, type SoundSteps, sure } from '../../platform/sound-steps';
+import { askStreams, type Side, type SoundRecord } from './devices';
+
+const MOVE = { sink: 'move-sink-input', source: 'move-source-output' } as const;
+const TRIES = 4;
+const LOOKS = 4;
+const BETWEEN_LOOKS_MS = 25;
+
+/** PipeWire now and then forgets a change when the program that asked for it leaves. So it is asked until it is seen. */
+function* untilSeen(change: () => SoundSteps<unknown>, isSeen: () => SoundSteps<boolean>): SoundSteps<void> {
+  for (let tries = 0; tries < TRIES; tries++) {
+    yield* change();
+    for (let looks = 0; looks < LOOKS; looks++) {
+      if (yield* isSeen()) return;
+      yield BETWEEN_LOOKS_MS;
+    }
+  }
+}
+
+export const makeDefault = (side: Side, device: string): SoundSteps<void> =>
+  untilSeen(
+    function* () {
+      yield [`set-default-${side}`, device];
+    },
+    function* () {
+      return (yield* askDefault(side)) === device;
+    },
+  );
+
+/** By the streams' numbers. Gives those that the server will not move. */
+export function* moveStreams(side: Side, places: ReadonlyMap<string, string>): SoundSteps<Set<string>> {
+  const refused = new Set<string>();
+  let left = [...places];
+  if (left.length === 0) return refused;
+  yield* untilSeen(
+    function* () {
+      for (const [index, place] of left) {
+        const { ok } = yield [MOVE[side], index, place];
+        if (!ok) refused.add(index);
+      }
+    },
+    function* () {
+      const streams = (yield* askStreams(side)) ?? [];
+      const isThere = ([index, place]: readonly [string, string]) =>
+        streams.some((stream) => stream.index === index && stream.place !== place);
+      left = left.filter((move) => !refused.has(move[0]) && isThere(move));
+      return left.length === 0;
+    },
+  );
+  return refused;
+}
+
+/** The server's percents are cubic. */
+export const percentOf = (level: number) => Math.round(Math.cbrt(level) * 100);
+
+function isAsLoud({ mute, volume }: SoundRecord, level: number): boolean {
+  if (mute !== !(level > 0)) return false;
+  const channels = Object.values((volume ?? {}) as Record<string, { value_percent?: unknown }>);
+  const isNear = (percent: unknown) => Math.abs(Number.parseInt(`${percent}`, 10) - percentOf(level)) <= 1;
+  return !(level > 0) || channels.every(({ value_percent }) => isNear(value_percent));
+}
+
+/** A level of 0 is silence. False: no answer came. What is not there needs none. */
+export function* setLoudness(
+  what: Side | 'sink-input',
+  isIt: (record: SoundRecord) => boolean,
+  level: number,
+): SoundSteps<boolean> {
+  for (let tries = 0; tries < TRIES; tries++) {
+    const records = yield* sure(() => askList(`${what}s`));
+    if (!records) return false;
+    const record = records.find(isIt);
+    if (!record || isAsLoud(record, level)) return true;
+    if (level > 0) yield [`set-${what}-volume`, `${record.index}`, `${percentOf(level)}%`];
+    yield [`set-${what}-mute`, `${record.index}`, level > 0 ? '0' : '1'];
+  }
+  return false;
+}

@@ -1,0 +1,309 @@
+import { reasonOf } from '../../core/errors';
+import type { SoundServer } from '../../platform/sound-server';
+import { askDefault, askList, askModules, load, type SoundSteps, sure } from '../../platform/sound-steps';
+import { makeDefault, moveStreams, percentOf, setLoudness } from './changes';
+import { askStreams, isListed, isMurvos, isReal, nameOf, type SoundRecord, type SoundStream } from './devices';
+import { createMemory } from './memory';
+import { createWayBack, FOLLOW_MS, type WayBackRules } from './way-back';
+
+export interface StandInPorts {
+  sound: SoundServer;
+  log(line: string): void;
+  /** Where to note what the person had. */
+  file: string;
+}
+
+/** For a check with sound of its own: nothing of the person's is touched. */
+export interface Apart {
+  name: string;
+  /** The one device that the sound goes on to, or comes from. */
+  real: string;
+  moves(stream: SoundRecord): boolean;
+}
+
+/** In what outputs and microphones differ. */
+export interface StandInRules extends Omit<WayBackRules, 'isApart'> {
+  apart: Apart | undefined;
+  /** Carries the sound between this device and the real one. */
+  loopback(real: string): readonly string[];
+  /** Whether nothing can begin without it. */
+  needsLoopback: boolean;
+  /** Whether a stream has to come to this device. */
+  moves(stream: SoundStream, real: string): boolean;
+  /** Calls for a look at the devices; and for one at the streams too. */
+  events: RegExp;
+  newStream: RegExp;
+  says: {
+    none: string;
+    now(device: string, was: string): string;
+    goesOn(was: string, device: string): string;
+    noOther(was: string): string;
+    isBack(device: string): string;
+    loopAgain: string;
+    on(real: string): string;
+    off(device: string): string;
+  };
+}
+
+export type StandIn = ReturnType<typeof createStandIn>;
+
+const REFUSED_MAX = 3;
+const GATHER_MS = 250;
+/** A device can be missing from a single list. */
+const GONE_MS = 150;
+const NEW_LOOPBACK_MS = 1500;
+const BETWEEN_LEVELS_MS = 40;
+const SERVER_AWAY_MS = 1000;
+
+/**
+ * A device of Murvo's own in the place of the person's output or microphone. Whatever happens meanwhile, the person gets
+ * back what they had: their device, and every app where they had put it.
+ */
+export function createStandIn({ sound, log, file }: StandInPorts, rules: StandInRules) {
+  const { side, name, apart, says } = rules;
+  const memory = createMemory(file);
+  const { firstReal, putBack, clearUp, tidy } = createWayBack({ ...rules, isApart: !!apart }, memory, log);
+  let isOn = false;
+  /** Where the sound goes on to, or comes from; and where it does when that device is there. */
+  let real = '';
+  let wanted = '';
+  let level = 1;
+  let levelsAsked = 0;
+  let loop: number | null = null;
+  let loopMadeAt = 0;
+  const refused = new Map<string, number>();
+  let hasNewStream = false;
+  let stopWatching = () => {};
+
+  const listDevices = () => askList(`short ${side}s`);
+  const isLoop = ({ owner_module }: SoundRecord) => loop !== null && Number(owner_module) === loop;
+
+  let last: Promise<unknown> = Promise.resolve();
+  /** One after the other: each finds the server as the one before has left it. */
+  function inTurn<Result>(steps: () => SoundSteps<Result>): Promise<Result> {
+    const turn = last.then(() => sound.follow(steps()));
+    last = turn.catch(() => {});
+    return turn;
+  }
+
+  function* ourLoops(): SoundSteps<number[]> {
+    const modules = (yield* sure(askModules)) ?? [];
+    return modules.flatMap((module) =>
+      module.name === 'module-loopback' && rules.isOurs(module) ? [module.index] : [],
+    );
+  }
+
+  /** Gives why it could not be made. */
+  function* makeLoop(): SoundSteps<string> {
+    // With two of them everything would be heard twice.
+    for (const old of yield* ourLoops()) yield ['unload-module', `${old}`];
+    const made = yield* load('module-loopback', ...rules.loopback(real));
+    loop = made.index ?? (made.ok ? ((yield* ourLoops()).at(-1) ?? null) : null);
+    loopMadeAt = Date.now();
+    if (loop === null) return `no loopback: ${made.error}`;
+    // Always: the server gives it the loudness that the last one had, which may be none.
+    yield* setLoudness('sink-input', isLoop, level);
+    return '';
+  }
+
+  function* goOnWith(device: string): SoundSteps<void> {
+    const before = memory.now()?.streams ?? {};
+    // What comes out of our device must not go round into it.
+    const circling =
+      (yield* askStreams(side))?.filter(({ place, partOf }) => place === name && partOf === device) ?? [];
+    yield* moveStreams(side, new Map(circling.map(({ index }) => [index, before[index] ?? device])));
+    real = device;
+    yield* makeLoop();
+  }
+
+  function* bringStreams(): SoundSteps<void> {
+    hasNewStream = false;
+    const streams = yield* askStreams(side);
+    const before = memory.now();
+    if (!streams || !before) return;
+    const listed = new Set(streams.map(({ index }) => index));
+    for (const index of refused.keys()) if (!listed.has(index)) refused.delete(index);
+
+    const coming = streams.filter(
+      (stream) =>
+        stream.place !== '' &&
+        !isMurvos(stream.place) &&
+        stream.module !== loop &&
+        (refused.get(stream.index) ?? 0) < REFUSED_MAX &&
+        (!apart || apart.moves(stream.record)) &&
+        rules.moves(stream, real),
+    );
+    const places = Object.entries(before.streams).filter(([index]) => listed.has(index));
+    for (const { index, place } of coming) places.push([index, place]);
+    memory.keep({ ...before, streams: Object.fromEntries(places) });
+    const stuck = yield* moveStreams(side, new Map(coming.map(({ index }) => [index, name])));
+    for (const index of stuck) refused.set(index, (refused.get(index) ?? 0) + 1);
+  }
+
+  /** Our device is the default again. Whatever was picked instead is where the sound goes on to, or comes from. */
+  function* takeOver(): SoundSteps<void> {
+    const before = memory.now();
+    const current = yield* askDefault(side);
+    if (!apart && before && current && current !== name && !isMurvos(current)) {
+      memory.keep({ ...before, device: current });
+      if (isReal(current) && current !== real) {
+        log(says.now(current, real));
+        wanted = current;
+        yield* goOnWith(current);
+      }
+    }
+    if (!apart) {
+      yield* makeDefault(side, name);
+      // What plays elsewhere after that was put there, and shall be again.
+      yield FOLLOW_MS;
+    }
+    yield* bringStreams();
+  }
+
+  function* setUp(): SoundSteps<void> {
+    const why = yield* rules.build();
+    if (why) throw new Error(why);
+    // The person may have turned it down in an earlier call.
+    yield* setLoudness(side, (device) => nameOf(device) === name, 1);
+    const noLoop = yield* makeLoop();
+    if (noLoop && rules.needsLoopback) throw new Error(noLoop);
+  }
+
+  function* look(): SoundSteps<void> {
+    if (!isOn) return;
+    let devices = yield* sure(listDevices);
+    if (!devices) return;
+    if (!isListed(devices, name) || !isListed(devices, real)) {
+      yield GONE_MS;
+      devices = yield* sure(listDevices);
+      if (!devices) return;
+    }
+    if (!isListed(devices, name)) {
+      log('the sound server has begun anew');
+      yield* setUp();
+      // Until then it had none of the person's choice.
+      if (!apart) yield* makeDefault(side, name);
+      yield* takeOver();
+    }
+
+    const current = yield* askDefault(side);
+    if (!apart && current && isReal(current)) yield* takeOver();
+
+    if (!isListed(devices, real)) {
+      const other = isListed(devices, wanted) ? wanted : apart ? '' : yield* firstReal();
+      if (other) {
+        log(says.goesOn(real, other));
+        yield* goOnWith(other);
+      } else if (loop !== null) {
+        log(says.noOther(real));
+        yield ['unload-module', `${loop}`];
+        loop = null;
+      }
+    } else if (wanted !== real && isListed(devices, wanted)) {
+      log(says.isBack(wanted));
+      yield* goOnWith(wanted);
+    } else if (Date.now() - loopMadeAt > NEW_LOOPBACK_MS) {
+      const streams = yield* askList('sink-inputs');
+      if (loop === null || (streams && !streams.some(isLoop))) {
+        log(says.loopAgain);
+        yield* makeLoop();
+      }
+    }
+    if (hasNewStream) yield* bringStreams();
+  }
+
+  function watch(): void {
+    let timer: NodeJS.Timeout | undefined;
+    const lookSoon = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => void inTurn(look).catch((failure) => log(reasonOf(failure))), GATHER_MS);
+    };
+    const stop = sound.watch(
+      (events) => {
+        hasNewStream ||= rules.newStream.test(events);
+        if (rules.events.test(events)) lookSoon();
+      },
+      () => {
+        clearTimeout(timer);
+        timer = setTimeout(() => {
+          watch();
+          lookSoon();
+        }, SERVER_AWAY_MS);
+      },
+    );
+    stopWatching = () => {
+      clearTimeout(timer);
+      stop();
+    };
+  }
+
+  return {
+    isOn: () => isOn,
+    real: () => real,
+
+    start: (): Promise<void> =>
+      inTurn(function* () {
+        if (isOn) return;
+        yield* clearUp();
+        const current = yield* sure(() => askDefault(side));
+        if (!current) throw new Error('the sound server does not answer');
+        real = apart?.real ?? (isReal(current) ? current : yield* firstReal());
+        if (!real) throw new Error(says.none);
+        wanted = real;
+        level = 1;
+        memory.keep({ device: apart || isMurvos(current) ? real : current, streams: {} });
+        try {
+          yield* setUp();
+          yield* takeOver();
+        } catch (failure) {
+          yield* putBack();
+          throw failure;
+        }
+        isOn = true;
+        watch();
+        log(says.on(real));
+      }),
+
+    stop: (): Promise<void> =>
+      inTurn(function* () {
+        stopWatching();
+        if (!isOn) return;
+        isOn = false;
+        log(says.off(yield* putBack()));
+      }),
+
+    /** For the quit. */
+    stopNow(): void {
+      stopWatching();
+      isOn = false;
+      if (memory.now()) sound.followNow(putBack());
+    },
+
+    /** Of several that wait, only the latest counts. */
+    setLevel(next: number, inSteps = 1): Promise<void> {
+      const asked = ++levelsAsked;
+      return inTurn(function* () {
+        if (!isOn || asked !== levelsAsked || next === level) return;
+        const stream = inSteps > 1 ? (yield* askList('sink-inputs'))?.find(isLoop) : undefined;
+        for (let step = 1; stream && step < inSteps; step++) {
+          const percent = percentOf(level + ((next - level) * step) / inSteps);
+          yield ['set-sink-input-volume', `${stream.index}`, `${percent}%`];
+          yield BETWEEN_LEVELS_MS;
+        }
+        if (!(yield* setLoudness('sink-input', isLoop, next))) return;
+        level = next;
+      });
+    },
+
+    cleanup: (): Promise<void> =>
+      inTurn(function* () {
+        if (!isOn) yield* clearUp();
+      }),
+
+    /** A look after a call. The default stays as it is, unless it could not be given back at the end. */
+    tidy: (): Promise<void> =>
+      inTurn(function* () {
+        if (!isOn) yield* memory.now() ? clearUp() : tidy();
+      }),
+  };
+}

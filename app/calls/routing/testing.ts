@@ -1,0 +1,144 @@
+import path from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import esbuild from 'esbuild';
+import { createSession, type Running, type Session } from '../../../dev/desktop/session';
+import { type SoundServerKind, startSoundServer } from '../../../dev/desktop/sound-server';
+import { until } from '../../../dev/desktop/until';
+import { isRecord } from '../../core/records';
+
+export const OUTPUTS = ['speakers', 'headset', 'screen'] as const;
+export const MICROPHONES = ['built-in', 'headset-microphone', 'webcam'] as const;
+export type Device = (typeof OUTPUTS)[number] | (typeof MICROPHONES)[number];
+
+const isOutput = (device: Device) => (OUTPUTS as readonly string[]).includes(device);
+
+interface App {
+  name: string;
+  kind: 'plays' | 'records';
+  device: Device | null;
+  running: Running | null;
+}
+
+export type Computer = Awaited<ReturnType<typeof startComputer>>;
+
+/** A computer with a sound server, devices that come and go, and apps that play and record. */
+export async function startComputer(kind: SoundServerKind) {
+  const session = createSession();
+  const pactl = (...parameters: string[]) => session.run('pactl', parameters);
+  const moduleOf = (device: Device) => {
+    if (isOutput(device)) return `module-null-sink sink_name=${device}`;
+    if (kind === 'pulseaudio') return `module-null-source source_name=${device}`;
+    return `module-null-sink media.class=Audio/Source/Virtual sink_name=${device}`;
+  };
+  const plugged = new Set<Device>([...OUTPUTS, ...MICROPHONES]);
+  let endServer = await startSoundServer(session, kind, [...plugged].map(moduleOf));
+  const apps: App[] = [];
+
+  const list = async (what: string): Promise<Record<string, unknown>[]> => {
+    const answer: unknown = JSON.parse(await pactl('-f', 'json', 'list', ...what.split(' ')));
+    return Array.isArray(answer) ? answer.filter(isRecord) : [];
+  };
+  const streams = async () => {
+    const [playing, recording] = await Promise.all([list('sink-inputs'), list('source-outputs')]);
+    const [sinks, sources] = await Promise.all([list('short sinks'), list('short sources')]);
+    return [...playing, ...recording].map(({ index, sink, source, properties }) => ({
+      index,
+      app: isRecord(properties) ? properties['application.name'] : '',
+      place: [...(sink === undefined ? sources : sinks)].find((device) => device.index === (sink ?? source))?.name,
+    }));
+  };
+
+  async function run(app: App): Promise<void> {
+    const how = [app.kind === 'plays' ? '--playback' : '--record', '--raw', `--client-name=${app.name}`];
+    const device = app.device ? [`--device=${app.device}`] : [];
+    const file = app.kind === 'plays' ? '/dev/zero' : '/dev/null';
+    app.running = session.start(app.name, 'pacat', [...how, ...device, file]);
+    await until(app.name, async () => (await streams()).some((stream) => stream.app === app.name));
+  }
+
+  return {
+    session,
+    pactl,
+    plugged,
+
+    async choose(device: Device) {
+      await pactl(isOutput(device) ? 'set-default-sink' : 'set-default-source', device);
+    },
+    async plug(device: Device) {
+      plugged.add(device);
+      await pactl('load-module', ...moduleOf(device).split(' '));
+    },
+    async unplug(device: Device) {
+      plugged.delete(device);
+      const modules = (await pactl('list', 'short', 'modules')).split('\n');
+      const module = modules.find((line) => line.includes(`_name=${device}`) && !line.includes('master='));
+      await pactl('unload-module', module?.split('\t')[0] ?? '');
+    },
+    /** Without a device it follows the default. */
+    async open(kindOfApp: App['kind'], name: string, device: Device | null) {
+      const app: App = { name, kind: kindOfApp, device, running: null };
+      apps.push(app);
+      await run(app);
+    },
+    /** As apps do, they come back with it. */
+    async restart(signal: 'SIGTERM' | 'SIGKILL') {
+      await endServer(signal);
+      await Promise.all(apps.map(({ running }) => running?.ended));
+      endServer = await startSoundServer(session, kind, [...plugged].map(moduleOf));
+      for (const app of apps) await run(app);
+    },
+    /** What the person sees and hears. */
+    async state() {
+      const places = (await streams()).flatMap(({ app, place }) =>
+        apps.some(({ name }) => name === app) ? [[app, place]] : [],
+      );
+      return {
+        output: (await pactl('get-default-sink')).trim(),
+        microphone: (await pactl('get-default-source')).trim(),
+        apps: Object.fromEntries(places),
+      };
+    },
+    async isClean() {
+      const objects = [await pactl('list', 'short', 'modules'), await pactl('list', 'short', 'sinks')];
+      return !`${objects}${await pactl('list', 'short', 'sources')}`.includes('murvo');
+    },
+    end: session.end,
+  };
+}
+
+export async function buildCall(folder: string): Promise<string> {
+  const script = path.join(folder, 'call.mjs');
+  const entryPoints = [path.join(__dirname, 'call.testing.ts')];
+  await esbuild.build({ entryPoints, bundle: true, platform: 'node', format: 'esm', outfile: script });
+  return script;
+}
+
+/** Murvo, as far as it changes the sound. Loses the answer to every so manieth question. */
+export function startCall(session: Session, script: string, lostEvery: number) {
+  let answers = '';
+  const running = session.start('call', process.execPath, [script, session.home, `${lostEvery}`], {
+    input: '',
+    keepInputOpen: true,
+    onTold: (text) => {
+      answers += text;
+    },
+  });
+  let asked = 0;
+  const ask = async (...command: readonly unknown[]): Promise<string> => {
+    running.child.stdin?.write(`${JSON.stringify(command)}\n`);
+    const number = `${asked++} `;
+    const lines = () => answers.split('\n').slice(0, -1);
+    const answer = await until(`an answer to ${command}`, () => lines().find((line) => line.startsWith(number)));
+    return answer.slice(number.length);
+  };
+  return {
+    ask,
+    async kill() {
+      running.child.kill('SIGKILL');
+      await running.ended;
+    },
+    log: running.log,
+  };
+}
+
+export const wait = (ms: number) => pause(ms);
