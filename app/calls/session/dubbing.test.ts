@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { createDubbing, type DubbingPorts, type Synth } from './dubbing';
+import type { Synth } from '../sound/pacing';
+import { createDubbing, type DubbingPorts } from './dubbing';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -57,9 +58,9 @@ it('chooses the voice line by line', async () => {
   const dubbing = start({ cloudActive: () => cloud, cloudSynth: voice('cloud'), localSynth: voice('local') });
   expect(dubbing.dubber()).toBe(dubbing.dubber());
   const synth = dubbing.createQueue.mock.calls[0]?.[0].synth;
-  await synth?.('one', 'de');
+  await synth?.('one', 'de', {});
   cloud = false;
-  await synth?.('two', 'de');
+  await synth?.('two', 'de', {});
   expect(said).toEqual(['cloud: one', 'local: two']);
 });
 

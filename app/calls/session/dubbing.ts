@@ -2,21 +2,10 @@ import type { ChildProcess } from 'node:child_process';
 import { quietly } from '../../core/background';
 import type { Logger } from '../../core/logger';
 import type { CallVoiceStatus } from '../../shared/calls';
+import type { Pacing, PacingPorts, Synth } from '../sound/pacing';
 
-/** Reads finished lines aloud, one after the other, no slower than they were said. */
-export interface ReadingQueue {
-  line(text: string, language: string, seconds: number, options?: { endWall?: number }): void;
-  /** Nothing that is queued or being made is played any more. */
-  stop(): void;
-  /** Seconds still to be read. */
-  behind(): number;
-}
-
-export type Synth = (
-  text: string,
-  language: string,
-  options?: { speed?: number; onChunk?(samples: Float32Array, rate: number): void },
-) => Promise<{ samples: Float32Array; sampleRate: number }>;
+/** Reads finished lines aloud, one after the other. */
+export type ReadingQueue = Pick<Pacing, 'line' | 'stop' | 'behind'>;
 
 /** The process that plays the voice into the person's real output. */
 export interface DubPlayer {
@@ -37,11 +26,7 @@ export interface DubbingPorts {
   voiceStatusFor(language: string): CallVoiceStatus;
   cloudSynth: Synth;
   localSynth: Synth;
-  createQueue(parts: {
-    synth: Synth;
-    play(samples: Float32Array, rate: number): void;
-    log(line: string): void;
-  }): ReadingQueue;
+  createQueue(ports: PacingPorts): ReadingQueue;
   play(samples: Float32Array, rate: number): void;
 }
 
