@@ -9,6 +9,7 @@ import { createAuth } from './auth';
 import { createFavouritesSheet } from './favourites-sheet';
 import { createHistoryPanel } from './history-panel';
 import { createHomePanel } from './home-panel';
+import { createInsightsPanel } from './insights-panel';
 import { createLanguageSheet } from './language-sheet';
 import { createMenus } from './menus';
 import { createSettingsPanel } from './settings';
@@ -28,7 +29,6 @@ const TABS: readonly (readonly [panel: Panel, label: TextKey])[] = [
 const TITLES: Partial<Record<Panel, TextKey>> = {
   you: 'yourStyle',
   words: 'wordsLabel',
-  stats: 'insightsTitle',
   notes: 'ntTitle',
   support: 'spTitle',
   voice: 'vmsgTitle',
@@ -104,6 +104,7 @@ export function mountSheet(engine: Engine): void {
   const auth = createAuth(sheet, owner.during);
   const settings = createSettingsPanel(sheet, favourites);
   const history = createHistoryPanel(sheet);
+  const insights = createInsightsPanel(sheet);
 
   const offline = () => html`
     <div class="stage"><h1>${text('offlineTitle')}</h1><p class="dim">${text('offlineHint')}</p><div class="sweep"></div></div>`;
@@ -112,6 +113,7 @@ export function mountSheet(engine: Engine): void {
     const views: Partial<Record<Panel, () => View>> = {
       dictate: home.view,
       history: history.view,
+      stats: insights,
       settings,
       welcome,
       auth,

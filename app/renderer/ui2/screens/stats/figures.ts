@@ -28,12 +28,6 @@ export function typingTime(words: number, tr: Tr): string {
 
 export const percent = (value: number | undefined) => (isNumber(value) ? `${value}%` : '—');
 
-/** What there is of each, the most first. */
-export const shares = (mix: Readonly<Record<string, number>> = {}): [name: string, share: number][] =>
-  Object.entries(mix)
-    .filter(([, share]) => isNumber(share) && share > 0)
-    .sort(([, one], [, other]) => other - one);
-
 export interface AppShare {
   /** One of the dictations that went there. */
   id: string;

@@ -1,10 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { Activity, Insights } from '../../../../shared/journal';
 import { MURVO_SPEAK } from '../../../../shared/languages';
+import { shares } from '../../../kit/shares';
 import type { IconName } from '../../core/icons';
 import type { U2 } from '../../u2';
 import type { FrequentPhrase, PeriodCounts } from './counts';
-import { appShares, percent, saved, shares, typingTime } from './figures';
+import { appShares, percent, saved, typingTime } from './figures';
 import { periodView } from './period';
 
 type Unit = Activity['unit'];

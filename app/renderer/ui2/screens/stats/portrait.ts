@@ -1,8 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 import type { CommunicationPortrait } from '../../../../shared/journal';
+import { shares } from '../../../kit/shares';
 import type { IconName } from '../../core/icons';
 import type { U2 } from '../../u2';
-import { cloud, headline, percent, shares, TYPICAL } from './figures';
+import { cloud, headline, percent, TYPICAL } from './figures';
 
 const CIRCLE = 2 * Math.PI * 19;
 const NOTE_ICONS: readonly IconName[] = ['bolt', 'clock', 'globe', 'sparkle'];
@@ -26,10 +27,7 @@ export function createPortrait(u2: U2) {
 
   const oneDigit = (value = 0) => (Math.round(value * 10) / 10).toLocaleString(u2.lang());
 
-  function toneName(tone: string): string {
-    const row = engine.choices.rows('tone').find(({ value }) => value === tone);
-    return (row ? engine.labels.optionLabel('tone', row) : tone).toLowerCase();
-  }
+  const toneName = (tone: string) => engine.labels.optionLabel('tone', { value: tone, label: '' }).toLowerCase();
 
   function hero(portrait: CommunicationPortrait) {
     const { avg_sentence_words: words, question_share: questions, emoji_per_100_words: emoji } = portrait;
