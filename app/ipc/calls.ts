@@ -1,5 +1,6 @@
 import type { CallReplies, CallSession } from '../calls';
 import { quietly } from '../core/background';
+import { pause } from '../core/pause';
 import type { LocalModels } from '../models';
 import { text } from './clean';
 import type { MainRequests } from './registry';
@@ -12,6 +13,8 @@ export interface CallsPorts {
   /** Loads the model that dictations are heard with, if it is there. */
   warmLocal(): void;
 }
+
+const CHOSEN_MS = 1000;
 
 type CallsChannels = Extract<keyof MainRequests, `local-ear-${string}` | `calls-${string}`>;
 
@@ -30,6 +33,8 @@ export function callsHandlers(ports: CallsPorts): Pick<MainRequests, CallsChanne
     'local-ear-download': ({ tier }) => {
       quietly(async () => {
         await ear().download(tierOf(tier));
+        // The window chooses it now.
+        await pause(CHOSEN_MS);
         ports.warmLocal();
       });
       return ear().status();

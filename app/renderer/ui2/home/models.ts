@@ -1,5 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import type { EarStatus } from '../../../shared/models';
+import { type EarStatus, NOT_PUBLISHED } from '../../../shared/models';
 import { ask } from '../../kit/ask';
 import type { Join, U2 } from '../u2';
 import { createEar, TIER_NAMES, TIERS, type Tier } from './ear';
@@ -103,6 +103,8 @@ export const joinModels: Join<Given> = (u2: U2) => {
       const { percent, pace } = downloadLine(model.downloading, lang(), tr);
       return html`<span class="num">${percent} % · ${pace}</span><span class="link">${tr('отменить')}</span>`;
     }
+    // Trying again would not help.
+    if (model?.error === NOT_PUBLISHED) return nothing;
     if (model?.error) return html`<span class="link">${tr('Не скачалась — ещё раз')}</span>`;
     return html`${ic('download', 'sm')}${size && tr('%1 ГБ', size)}`;
   }
