@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { RATE } from './hearing/cutter';
+import { RATE } from './samples';
 
 /** In seconds. */
 export interface Word {

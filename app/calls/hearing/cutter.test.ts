@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
 import { afterAll, describe, expect, it } from 'vitest';
 import { buildModelHost } from '../../models/testing';
+import { RATE } from '../samples';
 import { createDetectors } from '../sound/detector';
 import { type Bed, makeBed, makeTalk, RECORDINGS } from '../testing';
-import { type CutterPorts, createCutter, type Piece, RATE } from './cutter';
+import { type CutterPorts, createCutter, type Piece } from './cutter';
 import { createJudge } from './judge';
 
 function start(ports: Partial<CutterPorts> = {}) {

@@ -1,4 +1,5 @@
-export const RATE = 16_000;
+import { RATE } from '../samples';
+
 /** Samples that a detector of speech judges at once. */
 export const WINDOW = 512;
 

@@ -1,5 +1,6 @@
 import { reasonOf } from '../../core/errors';
-import { type Cutter, DEAD_LEVEL, RATE, WINDOW } from './cutter';
+import { RATE } from '../samples';
+import { type Cutter, DEAD_LEVEL, WINDOW } from './cutter';
 
 /** Tells of each window of 512 samples whether somebody speaks in it. */
 export interface Detector {

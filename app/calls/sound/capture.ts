@@ -2,6 +2,7 @@ import { reasonOf } from '../../core/errors';
 import type { SoundServer } from '../../platform/sound-server';
 import type { CallsStatus, HeardLine } from '../../shared/calls';
 import { createEmitter } from '../../shell/events';
+import { ask } from '../ask';
 import { type Cutter, createCutter, type Lengths } from '../hearing/cutter';
 import { createEarQueue, type HeardPiece, type Recognize } from '../hearing/ear-queue';
 import { createJudge, type Detector } from '../hearing/judge';
@@ -160,13 +161,4 @@ export function createCapture(ports: CapturePorts) {
 interface Hearing {
   cutter: Cutter;
   judge: (() => Promise<void>) | null;
-}
-
-/** A question that fails must not end the hearing. */
-function ask<Answer>(question: (() => Answer) | undefined, otherwise: Answer): Answer {
-  try {
-    return question?.() ?? otherwise;
-  } catch {
-    return otherwise;
-  }
 }

@@ -1,6 +1,6 @@
 import { quietly } from '../../core/background';
 import type { SoundProgram, SoundServer } from '../../platform/sound-server';
-import { RATE } from '../hearing/cutter';
+import { RATE } from '../samples';
 
 export type RecorderError = '' | 'not-supported' | 'no-recorder' | 'recorder-died';
 

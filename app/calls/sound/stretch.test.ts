@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { createStretcher, join, stretch } from './stretch';
+import { joinSamples } from '../samples';
+import { createStretcher, stretch } from './stretch';
 
 const RATE = 22_050;
 const tone = (seconds: number, frequency = 220) =>
@@ -34,7 +35,7 @@ it('gives the same for a sound that comes in parts', () => {
     push(sound.slice(9000)),
   ];
   expect(parts[0]).toHaveLength(331);
-  expect(join([...parts, flush()])).toEqual(stretch(sound, RATE, 1.25));
+  expect(joinSamples([...parts, flush()])).toEqual(stretch(sound, RATE, 1.25));
 });
 
 it('leaves a sound that is fast enough as it is', () => {

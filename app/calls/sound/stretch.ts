@@ -1,3 +1,5 @@
+import { joinSamples } from '../samples';
+
 const FRAME_S = 0.03;
 const LEAST_FRAME = 64;
 /** How far from its place a frame may be taken to continue the one before it. */
@@ -76,8 +78,8 @@ export function createStretcher(rate: number, speed: number) {
     speed,
     /** Gives what is ready. */
     push(samples: Float32Array): Float32Array {
-      input = join([input, samples]);
-      return join(layFrames());
+      input = joinSamples([input, samples]);
+      return joinSamples(layFrames());
     },
     /** The end, at its own speed. Nothing may come behind it. */
     flush(): Float32Array {
@@ -96,15 +98,5 @@ export function createStretcher(rate: number, speed: number) {
 export function stretch(samples: Float32Array, rate: number, speed: number): Float32Array {
   if (speed <= 1.01) return samples;
   const stretcher = createStretcher(rate, speed);
-  return join([stretcher.push(samples), stretcher.flush()]);
-}
-
-export function join(parts: readonly Float32Array[]): Float32Array {
-  const whole = new Float32Array(parts.reduce((length, part) => length + part.length, 0));
-  let place = 0;
-  for (const part of parts) {
-    whole.set(part, place);
-    place += part.length;
-  }
-  return whole;
+  return joinSamples([stretcher.push(samples), stretcher.flush()]);
 }
