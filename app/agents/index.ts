@@ -1,65 +1,94 @@
-import type { AgentCard, AgentReply, AgentsSnapshot } from '../shared/agents';
-import type { AddressedVerdict } from '../shared/dictation';
-import type { CallNameMatch } from './call-name';
+import path from 'node:path';
+import type { Background } from '../core/background';
+import type { Logger } from '../core/logger';
+import { speakToFile } from '../platform/system-voice';
+import type { AccountState } from '../shared/account';
+import type { MainPushes } from '../shared/channels';
+import { type CallNameMatch, createCallNames } from './call-name';
+import { type AgentClientPorts, createAgentClient, type RelayClient } from './client';
+import { type AgentDeskPorts, createAgentDesk, type AgentDesk as Desk } from './desk';
+import { type AgentTake, type CardDisplayPorts, createCardDisplay } from './display';
+import { openSavedAgents } from './saved';
+import { type AgentVoicePorts, createAgentVoice } from './voice';
 
-/** The relay's client. */
-export interface AgentClient {
-  snapshot(): AgentsSnapshot;
-  /** Polls for this account; the same one again changes nothing. */
-  start(account: string): void;
-  stop(options?: { forget: boolean }): void;
-  nudge(): void;
-}
+export type { CallNameMatch } from './call-name';
+export type { ListenTake } from './desk';
 
-/** The recording that the call name alone has asked for; cancelled once its card was dismissed. */
-export interface ListenTake {
-  readonly connectionId?: string;
-  readonly cancelled?: boolean;
-}
-
-export interface AgentDesk {
-  recordingStarted(): void;
-  claimListen(): ListenTake | null;
-  listenAudio(take: ListenTake, audio: Uint8Array, options: { sourceLanguage: string }): unknown;
-  dictationFields(clientTurnId: string): Readonly<Record<string, string>>;
-  cloudAddressed(
-    verdict: AddressedVerdict,
-    options: { clientTurnId: string; target: 'window' | 'field'; app: string },
-  ): unknown;
-  /** What this computer has heard itself. */
-  listenText(take: ListenTake, text: string, options: { language: string }): unknown;
-  localAddressed(match: CallNameMatch, options: { target: 'window' | 'field'; language: string; app: string }): unknown;
-  reset(): void;
-  card(): AgentCard | null;
-  /** What the card's buttons ask for. */
-  act(verb: string, payload: object): AgentReply | Promise<AgentReply>;
-}
+export type AgentClient = Pick<RelayClient, 'snapshot' | 'start' | 'stop' | 'nudge'>;
+export type AgentDesk = Omit<Desk, 'onEvent'>;
 
 export interface Agents {
-  /** None before their first use. */
-  agentClientInst(): AgentClient | null;
-  agentDeskInst(): AgentDesk | null;
-  /** Made on first use; none where there are no agents. */
-  agents(): AgentClient | null;
-  agentDesk(): AgentDesk | null;
+  /** The way to them. */
+  client: AgentClient;
+  /** The card, and what it stands for. */
+  desk: AgentDesk;
   /** Judges the words as they were heard; null: they are no request. */
   addressed(text: string): CallNameMatch | null;
   /** Lets the agent's card take the pill over. */
-  settleForAgent(take: { readonly endedAt: number }): void;
+  settleForAgent(take: AgentTake): void;
+  /** The page has read an answer to its end. */
+  agentSpeechPlayed(gen: unknown): void;
 }
 
-/** Every dictation is an ordinary one. */
-export const agentsOff: Agents = {
-  agentClientInst: () => null,
-  agentDeskInst: () => null,
-  agents: () => null,
-  agentDesk: () => null,
-  addressed: () => null,
-  settleForAgent: () => {},
-};
+export interface AgentsPorts
+  extends Pick<AgentClientPorts, 'request' | 'fetchSound'>,
+    Pick<
+      AgentDeskPorts,
+      'insertText' | 'sendUndo' | 'copyText' | 'focusedApp' | 'whenQuiet' | 'isMuted' | 'setMuted' | 'cancelListening'
+    >,
+    Pick<AgentVoicePorts, 'userData' | 'ensureRecorderWindow'>,
+    Pick<CardDisplayPorts, 'pill' | 'recordingActive' | 'rest'> {
+  logger: Logger;
+  background: Background;
+  accountState(): AccountState;
+  beginRecording(): unknown;
+  /** No key holds the recording that has just begun. */
+  heldByAgent(): void;
+  send<Push extends 'agent-state' | 'agent-insert' | 'agent-speak' | 'agent-speak-stop'>(
+    push: Push,
+    payload: MainPushes[Push],
+  ): void;
+}
 
-/** The card alone, for those who show it. */
-export const agentCards = ({ agentDesk, agentDeskInst }: Agents): Pick<AgentDesk, 'card' | 'act'> => ({
-  card: () => agentDeskInst()?.card() ?? null,
-  act: (verb, payload) => agentDesk()?.act(verb, payload) ?? { ok: false, error: 'unknown verb' },
-});
+/** The card says first what is being listened for. */
+const LISTEN_AFTER_MS = 250;
+
+/** A dictation that opens with a call name is a request, and its answer comes back to where the person is writing. */
+export function createAgents(ports: AgentsPorts): Agents {
+  const { logger, background, send } = ports;
+  const callNames = createCallNames();
+  const saved = openSavedAgents(path.join(ports.userData, 'agent-events.json'), logger);
+  const client = createAgentClient({
+    ...ports,
+    saved,
+    callNames,
+    onEvent: (event) => desk.onEvent(event),
+    accountChanged: () => desk.reset(),
+  });
+  const voice = createAgentVoice({ ...ports, voice: client.voice, speakToFile });
+  const display = createCardDisplay(ports);
+  const desk = createAgentDesk({
+    ...ports,
+    client,
+    saved,
+    publish: display.publish,
+    windowInsert: (text) => send('agent-insert', { text }),
+    speak: voice.speak,
+    stopSpeaking: voice.stop,
+    startListening() {
+      setTimeout(() => {
+        if (ports.recordingActive() || ports.accountState() !== 'main') return;
+        background('listening for a request', ports.beginRecording);
+        if (ports.recordingActive()) ports.heldByAgent();
+      }, LISTEN_AFTER_MS);
+    },
+  });
+
+  return {
+    client,
+    desk,
+    addressed: (text) => callNames.addressed(text, client.extras()),
+    settleForAgent: display.settle,
+    agentSpeechPlayed: voice.played,
+  };
+}

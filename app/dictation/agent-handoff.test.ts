@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type AgentClient, type AgentDesk, type Agents, agentsOff } from '../agents';
+import type { AgentClient, AgentDesk, Agents } from '../agents';
+import { noAgents } from '../agents/testing';
 import { createAgentHandoff } from './agent-handoff';
 import { startDictation } from './testing';
 
@@ -10,34 +11,21 @@ const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 
 function agentsOn() {
   const told: string[] = [];
+  const desk = {
+    ...noAgents.desk,
+    claimListen: vi.fn<AgentDesk['claimListen']>(() => null),
+    listenAudio: vi.fn<AgentDesk['listenAudio']>(),
+    dictationFields: (id: string) => ({ agent_call: '1', client_turn_id: id }),
+    cloudAddressed: vi.fn<AgentDesk['cloudAddressed']>(),
+    reset: () => void told.push('reset'),
+  };
   const client: AgentClient = {
     snapshot: () => ({ enabled: true, callNames: false }),
     start: (account) => void told.push(`start ${account}`),
     stop: (options) => void told.push(options?.forget ? 'forget' : 'stop'),
     nudge() {},
   };
-  const desk = {
-    recordingStarted: vi.fn(),
-    claimListen: vi.fn<AgentDesk['claimListen']>(() => null),
-    listenAudio: vi.fn(),
-    dictationFields: (id: string) => ({ agent_call: '1', client_turn_id: id }),
-    cloudAddressed: vi.fn(),
-    listenText: vi.fn(),
-    localAddressed: vi.fn(),
-    reset: () => void told.push('reset'),
-    card: () => null,
-    act: () => ({ ok: true as const }),
-  };
-  const settleForAgent = vi.fn();
-  const agents = {
-    ...agentsOff,
-    agentClientInst: () => client,
-    agents: () => client,
-    agentDeskInst: () => desk,
-    agentDesk: () => desk,
-    settleForAgent,
-  };
-  return { agents, desk, told };
+  return { agents: { ...noAgents, client, desk }, desk, told };
 }
 
 function handoff(agents: Agents = agentsOn().agents) {
@@ -46,13 +34,12 @@ function handoff(agents: Agents = agentsOn().agents) {
     logger: { warn() {} },
     agents,
     platform: { focusedWindowClass: async () => world.app },
-    session: { token: () => 'token', email: () => 'ada@example.org' },
+    session: { owner: () => 'ada' },
     recordingActive: () => world.recording,
+    ownsPill: () => true,
     hudLastState: () => world.pill,
     autoPasteBusy: () => 0,
     pastedAt: () => world.pastedAt,
-    send() {},
-    userData: '/nowhere',
   });
   return { ...made, world };
 }
@@ -72,7 +59,7 @@ describe('where a dictation was made', () => {
   });
 
   it('is nobody’s business without agents', () => {
-    const { claimDictatedApp, agentEligible } = handoff(agentsOff);
+    const { claimDictatedApp, agentEligible } = handoff(noAgents);
     expect(claimDictatedApp()).toBeNull();
     expect(agentEligible({})).toBe(false);
   });
@@ -92,29 +79,6 @@ it('an agent’s text waits for the person’s own recording and its paste', asy
   expect(quiet).toHaveBeenCalled();
 });
 
-it('a spoken answer is over when it was heard, stopped, or never told of again', async () => {
-  const { newAgentSpeech, agentSpeechHeard, agentSpeechPlayed, stopAgentSpeech } = handoff();
-  const over: string[] = [];
-  const speak = (name: string) => {
-    const speech = newAgentSpeech();
-    void agentSpeechHeard(speech.gen).then(() => over.push(name));
-    return speech;
-  };
-  const first = speak('heard');
-  agentSpeechPlayed(first.gen - 1);
-  await pass();
-  expect(over).toEqual([]);
-  agentSpeechPlayed(first.gen);
-  const second = speak('stopped');
-  stopAgentSpeech();
-  expect(second.isCurrent()).toBe(false);
-  speak('forgotten');
-  await pass(299_000);
-  expect(over).toEqual(['heard', 'stopped']);
-  await pass(1000);
-  expect(over).toEqual(['heard', 'stopped', 'forgotten']);
-});
-
 it('the agents come and go with the account', () => {
   const { agents, told } = agentsOn();
   const { agentsFollowState, agentsSignedOut } = handoff(agents);
@@ -122,7 +86,7 @@ it('the agents come and go with the account', () => {
   agentsFollowState('unreachable');
   agentsSignedOut();
   agentsFollowState('auth');
-  expect(told).toEqual(['start ada@example.org', 'reset', 'forget', 'stop']);
+  expect(told).toEqual(['start ada', 'reset', 'forget', 'stop']);
 });
 
 describe('a dictation', () => {
@@ -157,7 +121,7 @@ describe('a dictation', () => {
 
   it('that an agent listens for goes to it as sound', async () => {
     const { sent, desk, dictate: run } = await dictate({});
-    const listening = { connectionId: 'helper' };
+    const listening = { connectionId: 'helper', target: 'field' as const, app: 'editor' };
     desk.claimListen.mockReturnValue(listening);
     expect(await run()).toMatchObject({ ok: true, result: { final_text: '', addressed: { connection_id: 'helper' } } });
     expect(desk.listenAudio).toHaveBeenCalledWith(listening, new Uint8Array(3000), { sourceLanguage: 'auto' });

@@ -58,7 +58,7 @@ export function createDictate(ports: DictatePorts) {
   function toListeningAgent(listening: ListenTake, audio: Uint8Array, { take, ...choices }: DictateOptions) {
     handoff.settle(take);
     const { sourceLanguage } = paramsFor(choices, settings());
-    quietly(() => agents.agentDesk()?.listenAudio(listening, audio, { sourceLanguage }));
+    quietly(() => agents.desk.listenAudio(listening, audio, { sourceLanguage }));
     const addressed = { connection_id: listening.connectionId ?? '', lone: false };
     return { ok: true as const, result: { id: '', final_text: '', raw_text: '', addressed } };
   }
@@ -79,7 +79,7 @@ export function createDictate(ports: DictatePorts) {
       outcome.dictationFinished(take, { ok: false });
       return { ok: false, status: 401, message: 'Please log in.' };
     }
-    const listening = given.agentListen ?? (given.keptId ? null : agents.agentDeskInst()?.claimListen());
+    const listening = given.agentListen ?? (given.keptId ? null : agents.desk.claimListen());
     if (listening) {
       live?.cancel();
       return toListeningAgent(listening, audio, given);
@@ -89,7 +89,7 @@ export function createDictate(ports: DictatePorts) {
     const clientTurnId = given.clientTurnId ?? (mayBeForAgent ? randomUUID() : undefined);
     const options = clientTurnId ? { ...given, clientTurnId } : given;
     const keptId = options.keptId ?? keep(audio, options);
-    const agent = mayBeForAgent && clientTurnId ? agents.agentDesk()?.dictationFields(clientTurnId) : null;
+    const agent = mayBeForAgent && clientTurnId ? agents.desk.dictationFields(clientTurnId) : null;
     const params = { ...paramsFor(options, settings()), agent };
     if (keptId) keptInFlight.add(keptId);
     const size = Math.round(audio.byteLength / 1024);
@@ -108,10 +108,11 @@ export function createDictate(ports: DictatePorts) {
       if (keptId) keptInFlight.delete(keptId);
     }
     if (mayBeForAgent && clientTurnId && result.addressed) {
-      handoff.settle(take);
       const app = (await options.madeIn) ?? '';
       const target = options.keepInApp ? 'window' : 'field';
-      agents.agentDesk()?.cloudAddressed(result.addressed, { clientTurnId, target, app });
+      handoff.settle(take);
+      // Whoever has signed in meanwhile has other agents.
+      if (take.owner === ports.owner()) agents.desk.cloudAddressed(result.addressed, { clientTurnId, target, app });
       return { ok: true, result };
     }
     return written(result, options, params);

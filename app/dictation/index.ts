@@ -58,10 +58,10 @@ export function createDictation(ports: DictationPorts) {
   const handoff = createAgentHandoff({
     ...ports,
     recordingActive: () => takes.open() !== null,
+    ownsPill: takes.ownsPill,
     hudLastState: ports.pill.hudLastState,
     autoPasteBusy: ports.paste.busy,
     pastedAt: insertion.pastedAt,
-    send: (push, payload) => mainWindow.send(push, payload),
   });
   const outcome = createOutcome({
     ...ports,
@@ -79,7 +79,7 @@ export function createDictation(ports: DictationPorts) {
     pollHealth: account.pollHealth,
     warmLocal: () => local.warm(),
     hearsAlone: () => session.token() !== null && local.listens(),
-    recordingStarted: () => agents.agentDeskInst()?.recordingStarted(),
+    recordingStarted: () => agents.desk.recordingStarted(),
     notePasteTarget: insertion.notePasteTarget,
     noteDictatedApp: handoff.noteDictatedApp,
   });
@@ -167,7 +167,7 @@ export function createDictation(ports: DictationPorts) {
     },
     wakeReachableWaiters() {
       kept.wakeReachableWaiters();
-      agents.agentClientInst()?.nudge();
+      agents.client.nudge();
     },
     processingStartedAt: takes.processingStartedAt,
     reportLocal: local.report,

@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { ownerOf } from '../account/owner';
-import { agentsOff } from '../agents';
+import { noAgents } from '../agents/testing';
 import { callsOff } from '../calls';
 import type { PasteOutcome } from '../insertion/auto-paste';
 import { modelsOff } from '../models/off-testing';
@@ -178,7 +178,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
       busy: () => 0,
     },
     prepareCodeWords: () => {},
-    agents: agentsOff,
+    agents: noAgents,
     reply: callsOff,
     ear: modelsOff.ear,
     words: createLocalWords({ logger, userData: folder, session, accountCall, apiClient }),

@@ -1,4 +1,4 @@
-import { type Agents, agentCards } from '../agents';
+import type { Agents } from '../agents';
 import { isRecord } from '../core/records';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import { text } from './clean';
@@ -7,26 +7,23 @@ export interface AgentPorts {
   agents: Agents;
   accountCanAct(): boolean;
   settings(): { readonly agentMuted: boolean };
-  agentSpeechPlayed(gen: number): void;
 }
 
-export const agentHandlers = (ports: AgentPorts): Pick<RequestHandlers, 'agent-state' | 'agent-call'> => {
-  const cards = agentCards(ports.agents);
-  return {
-    // Asked by every page that opens, which is no reason to make them.
-    'agent-state': () => ({
-      ok: true,
-      card: cards.card(),
-      muted: ports.settings().agentMuted === true,
-      agents: ports.agents.agentClientInst()?.snapshot() ?? null,
-    }),
-    'agent-call': ({ verb, payload }) =>
-      ports.accountCanAct()
-        ? cards.act(text(verb), isRecord(payload) ? payload : {})
-        : { ok: false, error: 'not signed in' },
-  };
-};
+export const agentHandlers = ({
+  agents: { client, desk },
+  accountCanAct,
+  settings,
+}: AgentPorts): Pick<RequestHandlers, 'agent-state' | 'agent-call'> => ({
+  'agent-state': () => ({
+    ok: true,
+    card: desk.card(),
+    muted: settings().agentMuted === true,
+    agents: client.snapshot(),
+  }),
+  'agent-call': ({ verb, payload }) =>
+    accountCanAct() ? desk.act(text(verb), isRecord(payload) ? payload : {}) : { ok: false, error: 'not signed in' },
+});
 
-export const agentReports = (ports: AgentPorts): Pick<OneWayHandlers, 'agent-speak-done'> => ({
-  'agent-speak-done': ({ gen }) => ports.agentSpeechPlayed(Number(gen)),
+export const agentReports = ({ agents }: Pick<AgentPorts, 'agents'>): Pick<OneWayHandlers, 'agent-speak-done'> => ({
+  'agent-speak-done': ({ gen }) => agents.agentSpeechPlayed(gen),
 });

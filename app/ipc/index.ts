@@ -1,4 +1,3 @@
-import type { Dispatcher } from 'undici';
 import type { AccountStateMachine } from '../account/account-state';
 import type { SignIn } from '../account/sign-in';
 import type { Background } from '../core/background';
@@ -33,11 +32,11 @@ import { type WritingPorts, writingHandlers } from './writing';
 
 export interface MainHandlerPorts
   extends Pick<SystemPorts, 'installUpdate'>,
-    Pick<AgentPorts, 'agents' | 'agentSpeechPlayed'>,
+    Pick<AgentPorts, 'agents'>,
     Pick<CallsPorts, 'calls' | 'models' | 'recording' | 'warmLocal'>,
     Pick<WordsPorts, 'rolesChanged' | 'ownWordsChanged'>,
     Pick<WritingPorts, 'autoPaste'>,
-    Pick<VoiceMessagePorts, 'deviceIdentity' | 'voiceClips' | 'clipboard' | 'appIconImage'>,
+    Pick<VoiceMessagePorts, 'fetchSound' | 'voiceClips' | 'clipboard' | 'appIconImage'>,
     Omit<InsertionPorts, 'mainWindow' | 'mac' | 'displays' | 'openExternal'> {
   logger: Logger;
   background: Background;
@@ -47,7 +46,6 @@ export interface MainHandlerPorts
   account: AccountStateMachine;
   signIn: SignIn;
   googleSignIn: AccountHandlerPorts['googleSignIn'];
-  pool: Dispatcher;
   accountCall: AccountCall;
   authedCall: AuthedCall;
   apiClient: ApiClient;

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { agentsOff } from '../agents';
+import { noAgents } from '../agents/testing';
 import { callsOff } from '../calls';
 import { modelsOff } from '../models/off-testing';
 import { mainMethods, mainPushes, type OneWayHandlers } from '../shared/channels';
@@ -75,7 +75,7 @@ describe('signing in and out', () => {
 
 describe('agents and calls', () => {
   it('are told as off until they are there', async () => {
-    expect(await rig.ask('agent-state')).toEqual({ ok: true, card: null, muted: false, agents: null });
+    expect(await rig.ask('agent-state')).toEqual({ ok: true, card: null, muted: false, agents: {} });
     expect(await rig.ask('agent-call', { verb: 'deny' })).toEqual({ ok: false, error: 'unknown verb' });
     rig.world.anonymous = true;
     expect(await rig.ask('agent-call', { verb: 'deny' })).toEqual({ ok: false, error: 'not signed in' });
@@ -94,7 +94,7 @@ describe('agents and calls', () => {
     };
     const ear = { ...modelsOff.ear(), download: never('model'), warm: never('warm'), cancel: never('no model') };
     const asked = await startHandlers({
-      agents: agentsOff,
+      agents: noAgents,
       calls: { ...callsOff, callsTarget: () => 'de', callsTier: () => 'exact' },
       models: {
         ear: () => ear,

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import { createService } from '../../dev/service/service';
 import { createSignIn } from '../account/sign-in';
-import { agentsOff } from '../agents';
+import { noAgents } from '../agents/testing';
 import { callsOff } from '../calls';
 import { createBackground } from '../core/background';
 import { modelsOff } from '../models/off-testing';
@@ -9,6 +9,7 @@ import { createAccountCall } from '../service/account-call';
 import { createApiClient } from '../service/api-client';
 import { connectionPool, createApiRequest } from '../service/api-request';
 import { createAuthedCall } from '../service/replies';
+import { createFetchSound } from '../service/sound-request';
 import { createWordsCalls } from '../service/words-calls';
 import { DEFAULT_SETTINGS, type Settings } from '../shared/settings';
 import type { MacShell, Rectangle } from '../shell/contract';
@@ -142,8 +143,7 @@ export async function startHandlers({ mac, downloads = '/nowhere', ...given }: G
     account,
     signIn: createSignIn({ logger, texts: { t }, apiClient, session, settings: current, account }),
     googleSignIn: async (merge) => ({ ok: false, message: `google ${merge}` }),
-    pool,
-    deviceIdentity,
+    fetchSound: createFetchSound({ pool, deviceIdentity, session, settings: current }),
     voiceClips: createVoiceClips(downloads),
     accountCall: createAccountCall(inTheirName),
     authedCall,
@@ -155,8 +155,7 @@ export async function startHandlers({ mac, downloads = '/nowhere', ...given }: G
     shell,
     mainWindow: { window: () => window, putAway: () => note('put away') } as unknown as MainHandlerPorts['mainWindow'],
     platform: { id: 'linux', sessionType: () => 'x11' },
-    agents: agentsOff,
-    agentSpeechPlayed: (gen) => note(`played ${gen}`),
+    agents: noAgents,
     calls: callsOff,
     models: modelsOff,
     warmLocal() {},

@@ -1,9 +1,8 @@
-import { type Dispatcher, request } from 'undici';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
 import type { ClipboardCarrier } from '../insertion/clipboard';
-import { isPage, messageFromBody, NETWORK_ERROR, TIMED_OUT } from '../service/answers';
-import { joinUrl } from '../service/api-request';
+import { messageFromBody, TIMED_OUT } from '../service/answers';
+import type { FetchSound } from '../service/sound-request';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import type { VoiceClip } from '../shared/voice';
 import type { Clipboard, Desktop, Picture, ShellWindow } from '../shell/contract';
@@ -12,8 +11,7 @@ import type { VoiceClips } from './voice-clips';
 
 export interface VoiceMessagePorts {
   logger: Pick<Logger, 'info' | 'warn'>;
-  pool: Dispatcher;
-  deviceIdentity: { current(): string | undefined };
+  fetchSound: FetchSound;
   session: { token(): string | null; email(): string | null };
   settings(): { readonly apiBaseUrl: string; readonly defaultOutputLanguage: string };
   accountCanAct(): boolean;
@@ -39,38 +37,9 @@ export function createVoiceMessages(ports: VoiceMessagePorts) {
   /** Grows when the person chooses another voice: it reads what names none. */
   let choices = 0;
 
-  /** The answer is sound, so this goes past the client. The time limit covers the sound too. */
-  async function fetchAudio(ms: number, path: string, json?: object) {
-    const deadline = new AbortController();
-    const timer = setTimeout(() => deadline.abort(), ms);
-    const device = ports.deviceIdentity.current();
-    try {
-      const answer = await request(joinUrl(settings().apiBaseUrl, path), {
-        method: json ? 'POST' : 'GET',
-        dispatcher: ports.pool,
-        signal: deadline.signal,
-        headers: {
-          Authorization: `Bearer ${session.token()}`,
-          ...(device && { 'X-Murvo-Device': device }),
-          ...(json && { 'Content-Type': 'application/json' }),
-        },
-        body: json && JSON.stringify(json),
-      });
-      const bytes = new Uint8Array(await answer.body.arrayBuffer());
-      const ok = answer.statusCode >= 200 && answer.statusCode <= 299;
-      if (ok && isPage(new TextDecoder().decode(bytes.subarray(0, 50))))
-        throw new Error('a page in place of the sound');
-      return { ok, status: answer.statusCode, bytes };
-    } catch (cause) {
-      throw new Error(deadline.signal.aborted ? TIMED_OUT : NETWORK_ERROR, { cause });
-    } finally {
-      clearTimeout(timer);
-    }
-  }
-
   async function say(json: object): Promise<VoiceClip> {
     const started = Date.now();
-    const answer = await fetchAudio(SAY_MS, '/v1/voice/say', json);
+    const answer = await ports.fetchSound(SAY_MS, '/v1/voice/say', json);
     const took = `${Date.now() - started}ms`;
     if (answer.ok && answer.bytes.length === 0) {
       logger.warn(`voice say ${answer.status} in ${took}: no sound`);
@@ -87,7 +56,7 @@ export function createVoiceMessages(ports: VoiceMessagePorts) {
   }
 
   async function fetchReadyMade(id: string): Promise<VoiceClip> {
-    const answer = await fetchAudio(FETCH_MS, `/v1/voice/audio/${encodeURIComponent(id)}`);
+    const answer = await ports.fetchSound(FETCH_MS, `/v1/voice/audio/${encodeURIComponent(id)}`);
     // 404: it has not been voiced yet.
     if (!answer.ok) return { ok: false, status: answer.status };
     if (answer.bytes.length === 0) return { ok: false };

@@ -12,6 +12,7 @@ import { createApiClient } from '../service/api-client';
 import { connectionPool, createApiRequest } from '../service/api-request';
 import { createAttachments } from '../service/attachments';
 import { createAuthedCall } from '../service/replies';
+import { createFetchSound } from '../service/sound-request';
 import { createWordsCalls } from '../service/words-calls';
 import { createSoundFiles } from '../shell/local-files';
 import type { AccountParts, Base, Late } from './program';
@@ -80,7 +81,7 @@ export function joinAccount(made: Base, late: Late): AccountParts {
   return {
     deviceIdentity,
     session,
-    pool,
+    fetchSound: createFetchSound({ pool, deviceIdentity, session, settings }),
     apiRequest,
     apiClient,
     account,

@@ -9,7 +9,6 @@ export function joinMessages(made: Omit<Program, 'messages'>): PageMessages {
   const handlers = createMainHandlers({
     ...made,
     t: made.texts.t,
-    agentSpeechPlayed: dictation.handoff.agentSpeechPlayed,
     recording: dictation.recording,
     warmLocal: dictation.warmLocal,
     ...insertion.forMainWindow,

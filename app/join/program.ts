@@ -1,4 +1,3 @@
-import type { Dispatcher } from 'undici';
 import type { AccountStateMachine } from '../account/account-state';
 import type { SessionKeeper } from '../account/session';
 import type { SignIn } from '../account/sign-in';
@@ -24,6 +23,7 @@ import type { AccountCall } from '../service/account-call';
 import type { ApiClient } from '../service/api-client';
 import type { ApiRequest } from '../service/api-request';
 import type { AuthedCall } from '../service/replies';
+import type { FetchSound } from '../service/sound-request';
 import type { createWordsCalls } from '../service/words-calls';
 import type { PageMessages, Shell } from '../shell/contract';
 import type { Environment } from '../window/environment';
@@ -58,7 +58,7 @@ export interface Base extends Launched {
 export interface AccountParts {
   deviceIdentity: ReturnType<typeof createDeviceIdentity>;
   session: SessionKeeper;
-  pool: Dispatcher;
+  fetchSound: FetchSound;
   apiRequest: ApiRequest;
   apiClient: ApiClient;
   account: AccountStateMachine;

@@ -1,5 +1,4 @@
 import path from 'node:path';
-import { agentCards } from '../agents';
 import { UPDATE_FEED_URL, UPDATE_KEY, VERSION } from '../core/constants';
 import { createPill } from '../pill';
 import { createTrayItem, panelHasTray, wanted as wantsTrayItem } from '../platform/tray-linux';
@@ -104,7 +103,7 @@ export function joinWindows(made: Base & AccountParts & Features & DictationPart
     words,
     mainWindow,
     tray,
-    agents: agentCards(agents),
+    agents: agents.desk,
     calls,
     shortcutInForce: () => triggers.hotkeyState().active,
     pushToTalkRuns: triggers.platformPttStarted,

@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
-import { agentCards, agentsOff } from '../agents';
+import { noAgents } from '../agents/testing';
 import { callsOff } from '../calls';
 import { createBackground } from '../core/background';
 import { createTexts } from '../core/i18n';
@@ -169,7 +169,7 @@ export function startPill(change: Partial<PillPorts> = {}) {
       keptForRetry: () => world.kept,
       answerDueAt: () => world.answerDueAt,
     },
-    agents: agentCards(agentsOff),
+    agents: noAgents.desk,
     calls: callsOff,
     insert,
     copy,

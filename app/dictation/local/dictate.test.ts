@@ -2,7 +2,8 @@ import { mkdtempSync, readdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type Agents, agentsOff } from '../../agents';
+import type { Agents } from '../../agents';
+import { noAgents } from '../../agents/testing';
 import type { Ear, Recognition } from '../../models';
 import { modelsOff } from '../../models/off-testing';
 import { ApiError, NETWORK_ERROR } from '../../service/answers';
@@ -287,10 +288,9 @@ it('gives a request to the agent that it names, and pastes and counts nothing', 
     recordingStarted() {},
   };
   const agents = {
-    ...agentsOff,
-    agentClientInst: () => ({ snapshot: () => ({ enabled: true, callNames: true, murvoAgentId: 'own' }) }),
-    agentDeskInst: () => desk,
-    agentDesk: () => desk,
+    ...noAgents,
+    client: { ...noAgents.client, snapshot: () => ({ enabled: true, callNames: true, murvoAgentId: 'own' }) },
+    desk,
     addressed: (said: string) => (said.startsWith('Murvo') ? { key: 'murvo', request: 'Call Ada', lone: false } : null),
   } as unknown as Agents;
   const { rig, paths } = start('Murvo, call Ada', { ports: { agents } });

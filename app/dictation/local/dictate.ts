@@ -141,7 +141,7 @@ export function createDictateHere(ports: DictateHerePorts) {
       }
     }
     logger.info('local ear heard no words; nothing pasted');
-    if (job.listening) quietly(() => agents.agentDesk()?.act('dismiss', {}));
+    if (job.listening) quietly(() => agents.desk.act('dismiss', {}));
     outcome.nothingComes(job.options.take);
     forget(job);
     return { ok: true, result: { final_text: '', raw_text: '' } };
@@ -151,18 +151,20 @@ export function createDictateHere(ports: DictateHerePorts) {
   async function toAgent({ listening, options }: Job, text: string): Promise<DictateReply | null> {
     const match = !listening && handoff.localAgentEligible(options) ? agents.addressed(text) : null;
     if (!listening && !match) return null;
-    handoff.settle(options.take);
-    const desk = agents.agentDesk();
+    const { desk } = agents;
     const { sourceLanguage: language } = paramsFor(options, settings());
-    if (listening) quietly(() => desk?.listenText(listening, text, { language }));
-    if (match) {
-      const target = options.keepInApp ? 'window' : 'field';
-      const app = (await options.madeIn) ?? '';
-      quietly(() => desk?.localAddressed(match, { target, language, app }));
-    }
+    const app = (await options.madeIn) ?? '';
+    handoff.settle(options.take);
+    const target = options.keepInApp ? 'window' : 'field';
+    quietly(() => {
+      // Whoever has signed in meanwhile has other agents.
+      if (options.take.owner !== ports.owner()) return;
+      if (listening) return desk.listenText(listening, text, { language });
+      if (match) return desk.localAddressed(match, { target, language, app });
+    });
     const lone = match?.lone === true;
     logger.info(`local ear: the dictation went to the agent${lone ? ' (the call name alone)' : ''}`);
-    const own = agents.agentClientInst()?.snapshot().murvoAgentId ?? '';
+    const own = agents.client.snapshot().murvoAgentId ?? '';
     const connection_id = listening?.connectionId ?? (match && match.key !== 'murvo' ? match.key : own);
     return {
       ok: true,
@@ -264,7 +266,7 @@ export function createDictateHere(ports: DictateHerePorts) {
       outcome.dictationFinished(options.take, { ok: false });
       return { ok: false, status: 401, message: 'Please log in.' };
     }
-    const listening = options.keptId ? null : (agents.agentDeskInst()?.claimListen() ?? null);
+    const listening = options.keptId ? null : agents.desk.claimListen();
     if (keptId) keptInFlight.add(keptId);
     try {
       return await answer({ sound, options, keptId, listening });

@@ -12,7 +12,7 @@ export const agentsMethods = {
   agentState: request(
     'agent-state',
     () => undefined,
-    answers<{ ok: true; card: AgentCard | null; muted: boolean; agents: AgentsSnapshot | null }>(),
+    answers<{ ok: true; card: AgentCard | null; muted: boolean; agents: AgentsSnapshot }>(),
   ),
   agentCall: request(
     'agent-call',

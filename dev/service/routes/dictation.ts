@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
 import type { Context } from 'hono';
+import type { Agents } from '../agents';
 import type { Env, Service } from '../context';
 import type { Heard } from '../hearing';
 import { formBody, formFile, formText, Refusal } from '../input';
 import { keep, mannerOf } from '../journal';
 import type { Account } from '../state';
 import { punctuate, write } from '../writing';
-import type { Agents } from './agents';
 
 /** Everything but the sound that a dictation's form tells. */
 export interface Wishes {

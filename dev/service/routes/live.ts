@@ -1,10 +1,10 @@
 import { createHash, type Hash } from 'node:crypto';
 import type { Context } from 'hono';
+import type { Agents } from '../agents';
 import type { Env, Service } from '../context';
 import type { Hearing } from '../hearing';
 import { formBody, formFile, formText, Refusal } from '../input';
 import { newId } from '../state';
-import type { Agents } from './agents';
 import { checkLanguage, mayWork, readWishes, writeDown } from './dictation';
 
 /** A recording that arrives while it is spoken. */
