@@ -96,6 +96,8 @@ export interface SpokenText {
 /** A voice for each of many languages. A language is any code of it: "pt-BR" is spoken as "pt". */
 export interface Voice {
   status(): VoicesStatus;
+  /** Its name in the status; empty without a voice for it. */
+  langOf(language: string): string;
   has(language: string): boolean;
   installed(language: string): boolean;
   /** Over when it has ended, well or not: the status tells. */

@@ -39,6 +39,7 @@ export const modelsOff: LocalModels = {
   }),
   voice: () => ({
     status: () => noVoices,
+    langOf: () => '',
     has: () => false,
     installed: () => false,
     download: async () => noVoices,

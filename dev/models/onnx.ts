@@ -174,3 +174,40 @@ export function voiceModel(rate = 22_050) {
     ),
   };
 }
+
+/** A MeloTTS voice, which reads Chinese characters itself: a tone for every sound. By file name. */
+export function meloModel() {
+  const length = 2205;
+  const tone = Float32Array.from({ length }, (_, index) => Math.sin(index / 10) / 200);
+  return {
+    'tokens.txt': tokenList(['_', 'n', 'i', 'h', 'ao', 'UNK', ',', '.', '!', '?']),
+    'lexicon.txt': Buffer.from('你 n i 3 3\n好 h ao 3 3\n'),
+    'model.onnx': model(
+      [
+        node('Cast', ['x'], ['f'], { to: FLOAT }),
+        node('Reshape', ['f', 'col'], ['c']),
+        node('Mul', ['c', 'tone'], ['m']),
+        node('Reshape', ['m', 'row'], ['y']),
+        constant('col', INT64, [3], BigInt64Array.of(1n, -1n, 1n)),
+        constant('row', INT64, [3], BigInt64Array.of(1n, 1n, -1n)),
+        constant('tone', FLOAT, [1, 1, length], tone),
+        input('x', INT64, [1, 'T']),
+        input('x_lengths', INT64, [1]),
+        input('tones', INT64, [1, 'T']),
+        input('sid', INT64, [1]),
+        ...['noise_scale', 'length_scale', 'noise_scale_w'].map((name) => input(name, FLOAT, [1])),
+        output('y', FLOAT, [1, 1, 'N']),
+      ],
+      {
+        sample_rate: 44_100,
+        n_speakers: 1,
+        language: 'Chinese + English',
+        comment: 'melo',
+        model_type: 'melo-vits',
+        version: 2,
+        add_blank: 1,
+        jieba: 1,
+      },
+    ),
+  };
+}

@@ -187,7 +187,7 @@ it('loads anew after its process has died, also when that was in the middle of a
   await expect(translator.translate('a line', 'en', 'de')).rejects.toThrow('the translator is not on this computer');
 });
 
-it('translates with the real library, and again after that has been killed in the middle of a line', async () => {
+it('translates with the real library, again after that was killed in mid-line, and ends it after a quiet while', async () => {
   vi.useRealTimers();
   const files = writeFiles(mkdtempSync(path.join(tmpdir(), 'translator-')), { 'model.gguf': llamaModel() });
   const lines: string[] = [];
@@ -212,8 +212,15 @@ it('translates with the real library, and again after that has been killed in th
     await expect(cut).rejects.toThrow('the process stopped (SIGKILL)');
     expect(translator.status()).toMatchObject({ loaded: false, error: 'the process stopped (SIGKILL)' });
     expect(await translate()).toMatchObject({ text: 'Hallo Welt.' });
-    await translator.unload();
-    expect(translator.status().loaded).toBe(false);
+
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    await translate();
+    vi.advanceTimersByTime(10 * MINUTE);
+    await vi.waitFor(() => expect(translator.status().loaded).toBe(false), { interval: 10 });
+    await new Promise(setImmediate);
+    vi.advanceTimersByTime(MINUTE);
+    // With it goes all that the library took.
+    expect(host.running()).toBe(false);
   } finally {
     host.stop();
   }

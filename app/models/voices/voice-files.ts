@@ -58,7 +58,10 @@ export function voiceFiles(folder: string, developed: boolean) {
 
     installed(entry: VoiceEntry): boolean {
       const dir = dirOf(entry);
-      const sizes = [modelName(entry), 'tokens.txt'].map((name) => sizeOf(path.join(dir, name)));
+      const model = sizeOf(path.join(dir, modelName(entry)));
+      // Asked for each language at every change in a call, and most voices are not there.
+      if (model <= 0) return false;
+      const sizes = [model, sizeOf(path.join(dir, 'tokens.txt'))];
       if (developed) return sizes.every((size) => size > 0);
       const record = readRecord(path.join(dir, RECORD));
       if (!record) return false;

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
-import { voiceModel } from '../../../dev/models/onnx';
+import { meloModel, voiceModel } from '../../../dev/models/onnx';
 import { packVoice } from '../../../dev/models/voices';
 import { createModelHost } from '../hosts/model-host';
 import { buildModelHost, writeFiles } from '../testing';
@@ -100,6 +100,24 @@ it('brings a voice, unpacks what it needs of it, and speaks with it', async () =
 
   truncateSync(path.join(folder, 'en_US-test-medium/tokens.txt'), 10);
   expect(voice.installed('en')).toBe(false);
+});
+
+it('keeps all of a voice that reads its text itself, and needs no espeak-ng for it', async () => {
+  const archive = packVoice('a-melo-voice', { ...meloModel(), 'dict/words': Buffer.from('你好') });
+  const { voice, folder } = await start(archive, { id: 'melo', file: 'a-melo-voice', kind: 'melo', threads: 4 });
+  await voice.download('en');
+  expect(readdirSync(path.join(folder, 'melo')).sort()).toEqual([
+    '.verified',
+    'dict',
+    'lexicon.txt',
+    'model.onnx',
+    'tokens.txt',
+  ]);
+  expect(voice.espeakOk('en')).toBe(true);
+  const clauses: number[] = [];
+  const onChunk = (_samples: Float32Array, rate: number) => clauses.push(rate);
+  expect((await voice.synth('你好。你好！', 'en', { onChunk })).sampleRate).toBe(44_100);
+  expect([clauses, voice.status().espeak]).toEqual([[44_100, 44_100], null]);
 });
 
 const { 'tokens.txt': _, ...withoutTokens } = PARTS;

@@ -109,6 +109,7 @@ export function createVoice({ logger, catalogue, folder, host }: VoicePorts): Vo
 
   return {
     status,
+    langOf: (code) => langOf(code, catalogue),
     has: (code) => entryOf(code) !== null,
     installed(code) {
       const found = entryOf(code);
