@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
 import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
-import { addSamples } from '../service/data/samples';
+import { sampleAccount } from '../service/data/samples';
 
 const EMAIL = 'ada@example.org';
 
@@ -16,9 +16,7 @@ test('finds, corrects and deletes a dictation by the keyboard alone, and loses n
   const { input } = desktop;
   await murvo.start();
   await murvo.signUp(EMAIL);
-  const account = service.accounts.byEmail(EMAIL);
-  if (!account) throw new Error('no account');
-  addSamples(account);
+  const account = sampleAccount(service.accounts, EMAIL);
   const entry = () => account.history.find(({ final_text }) => final_text.includes('roses'));
   await input.focusWindow(await input.findWindow('name', '^Murvo$'));
   const press = async (key: string, times = 1) => {

@@ -6,7 +6,7 @@ import type { Murvo } from '../desktop/murvo';
 import { SPEECH } from '../desktop/sound';
 import { test as plain } from '../desktop/testing';
 import { until } from '../desktop/until';
-import { addSamples } from '../service/data/samples';
+import { sampleAccount } from '../service/data/samples';
 
 const LETTER_K = '45';
 
@@ -112,9 +112,7 @@ test('finds a dictation, corrects and rewrites it, and brings back one that the 
 }) => {
   const { main } = old;
   await old.signUp('ada@example.org');
-  const account = service.accounts.byEmail('ada@example.org');
-  if (!account) throw new Error('no account');
-  addSamples(account);
+  const account = sampleAccount(service.accounts, 'ada@example.org');
   const entry = () => account.history.find(({ final_text }) => final_text.includes('roses'));
   const rows = (count: number) => main.until(`document.querySelectorAll('.history-row').length === ${count}`);
 

@@ -1,6 +1,6 @@
 import { expect } from 'vitest';
 import { test } from '../desktop/testing';
-import { addSamples } from '../service/data/samples';
+import { sampleAccount } from '../service/data/samples';
 
 const EMAIL = 'ada@example.org';
 
@@ -15,9 +15,7 @@ test('counts what was dictated, walks through the calendar, and reads again what
   const { input } = desktop;
   await murvo.start();
   await murvo.signUp(EMAIL);
-  const account = service.accounts.byEmail(EMAIL);
-  if (!account) throw new Error('no account');
-  addSamples(account);
+  const account = sampleAccount(service.accounts, EMAIL);
   const reads = (selector: string, text: string) =>
     main.until(`document.querySelector(${JSON.stringify(selector)})?.textContent.trim() === ${JSON.stringify(text)}`);
 

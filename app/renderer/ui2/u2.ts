@@ -20,9 +20,9 @@ import type { Bus } from './events';
  *
  * What is there for all: words `u2.tr('Главная')`, icons `u2.ic('clock', 'sm')`, the voice's ribbon and sign as
  * `<use href="#ribbon">` and `<use href="#mark">`, `u2.toast`, `u2.confirm`, modal sheets `u2.makeSheet`, pop-ups
- * `u2.openPop`, endless drawing `u2.clock.add`; a `title` becomes a tooltip in the window's look. Days and times of a list are
- * `u2.dayOf` and `u2.hm`. Why a request failed is told by `u2.complain(answer, u2.tr('Не удалось …'))`, or by `reasonOf` of
- * `kit/reason` elsewhere than in the toast, never by the answer's bare `message`.
+ * `u2.openPop`, endless drawing `u2.clock.add`; a `title` becomes a tooltip in the window's look. Numbers, days and times are
+ * written by `u2.fmtN`, `u2.dayOf` and `u2.hm`. Why a request failed is told by `u2.complain(answer, u2.tr('Не удалось …'))`, or
+ * by `reasonOf` of `kit/reason` elsewhere than in the toast, never by the answer's bare `message`.
  *
  * For screens: `u2.blank` where there is nothing to show, `editable` (`kit/editable`) for a text that is corrected in place,
  * `createLongList` (`ui2/core/long-list`) for hundreds of rows, `.page.is-long` for a page that scrolls as a whole.

@@ -1,3 +1,4 @@
+import type { Accounts } from '../accounts';
 import { keep } from '../journal';
 import { cardFrom } from '../routes/persona';
 import { type Account, newId } from '../state';
@@ -67,4 +68,12 @@ export function addSamples(account: Account) {
   for (const body of ['Buy milk and bread.', 'Ask Lily about the second apple tree.']) {
     account.notes.push({ id: newId(), title: '', body, pinned: false, created_at: now, updated_at: now });
   }
+}
+
+/** For tests: the account of this address, after three weeks of use. */
+export function sampleAccount(accounts: Pick<Accounts, 'byEmail'>, email: string): Account {
+  const account = accounts.byEmail(email);
+  if (!account) throw new Error(`nobody has signed up as ${email}`);
+  addSamples(account);
+  return account;
 }

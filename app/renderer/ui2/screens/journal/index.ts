@@ -152,10 +152,11 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
     next?.querySelector<HTMLElement>('.open')?.focus();
   }
 
+  /** One thing at a time. Beside its list an entry stays open. */
   function goBack(event: KeyboardEvent) {
-    if (event.key !== 'Escape' || u2.root.inert || !state.selected || state.isWide) return;
-    event.stopPropagation();
-    if (!u2.closePops() && !rewrite.fold()) close();
+    if (event.key !== 'Escape' || u2.root.inert || !state.selected) return;
+    if (u2.closePops() || rewrite.fold()) return event.stopPropagation();
+    if (!state.isWide) close();
   }
 
   /** A long line travels while the pointer rests on its card: only then its width matters. */
@@ -288,8 +289,10 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
 
   return {
     openDetail(id) {
+      if (open(id)) return;
       // The newest one may stand in no list yet.
-      if (!open(id)) reading?.then(() => void (screen.isShown() && !state.selected && open(id)));
+      const isFree = () => screen.isShown() && (!state.selected || state.openedItself);
+      reading?.then(() => void (isFree() && open(id)));
     },
   };
 };
