@@ -1,6 +1,7 @@
 import { answerQuestions } from '../../core/helper-answers';
 import { type PhonemesQuestion, phonemesOf } from '../voices/phonemes';
 import { llamaDevices, loadLlama } from './llama';
+import { endWithParent } from './parent';
 import { yieldToOthers } from './priority';
 import { createShelf } from './shelf';
 import { loadDetector, loadRecognizer, loadVoice } from './speech';
@@ -9,6 +10,7 @@ import { loadWhisper } from './whisper';
 /** Holds the models of one kind: their libraries can take minutes, hang, or end the process that they run in. */
 
 const [name = '', priority] = process.argv.slice(2);
+endWithParent();
 if (priority === 'low') yieldToOthers();
 
 const { hold, use, release } = createShelf();

@@ -1,4 +1,6 @@
-import { mkdtempSync, truncateSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
@@ -134,6 +136,18 @@ describe('the process of the models', () => {
     expect(host.running()).toBe(false);
     expect(gone).toHaveBeenCalledTimes(1);
   });
+});
+
+it('does not outlive the program, even when it is stuck', async () => {
+  const parent = `require('child_process').fork(${JSON.stringify(script)}, ['test']).on('message', ({ pid }) => console.log(pid))`;
+  const program = spawn(process.execPath, ['-e', parent], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const [line] = await once(program.stdout, 'data');
+  const pid = Number(line);
+  process.kill(pid, 'SIGSTOP');
+  program.kill('SIGKILL');
+  // Nobody may be there to bury it.
+  const isGone = () => !existsSync(`/proc/${pid}/exe`);
+  await vi.waitFor(() => expect(isGone()).toBe(true));
 });
 
 it.each([
