@@ -1,0 +1,62 @@
+import type { Background } from '../../core/background';
+import type { Logger } from '../../core/logger';
+import type { SettingsKeeper } from '../../core/settings';
+import type { HeardSpeech, LocalModels } from '../../models';
+import type { SoundServer } from '../../platform/sound-server';
+import type { MainPushes } from '../../shared/channels';
+import type { PillExtras, PillState } from '../../shared/pill';
+import type { CallLog } from '../log/log';
+import type { CallRun } from './run';
+
+/** What the calls need of the program. */
+export interface CallsPorts {
+  logger: Logger;
+  background: Background;
+  isLinux: boolean;
+  userData: string;
+  /** The built scripts of the helper processes. */
+  hosts: string;
+  /** The detector of speech. */
+  detectorModel: string;
+  settings: Pick<SettingsKeeper, 'current' | 'saveSettings'>;
+  session: { token(): string | null };
+  t(key: string): string;
+  models: LocalModels;
+  /** The person's dictionary: what an ear should expect. */
+  terms(): readonly string[];
+  /** For a dictation or a reply. */
+  recordingActive(): boolean;
+  endRecording(): void;
+  /** A dictation is being written. */
+  isWriting(): boolean;
+  /** Of the program's processes. */
+  ownProcesses(): number[];
+  pill: {
+    push(name: 'hud-sub' | 'hud-sub-level', payload: unknown): void;
+    sendHud<State extends PillState>(state: State, extra?: PillExtras[State]): void;
+    hudLastState(): PillState;
+  };
+  send<Push extends keyof MainPushes & `calls-${string}`>(push: Push, payload: MainPushes[Push]): void;
+}
+
+/** What every part of the calls may use. */
+export interface CallsCore extends CallsPorts {
+  sound: SoundServer;
+  /** The call that is heard now. */
+  current(): CallRun | null;
+  /** That one, or the one just over. */
+  shown(): CallRun | null;
+  callsLog(): CallLog;
+  /** The other side's language; "auto" when it has to be found. */
+  callsFrom(): string;
+  /** The subtitles' language; empty: as spoken. */
+  callsTarget(): string;
+  /** By the fast model, in a lane that calls have for themselves: one after the other. */
+  laneRecognize(samples: Float32Array): Promise<HeardSpeech>;
+  /** A model for all languages that there is room for; empty: none. */
+  callsWhisperTier(): '' | 'exact' | 'max';
+  /** Tells the window how everything stands. */
+  pushState(): void;
+  /** The pill shows the call as it is now, if it shows one. */
+  renewPill(): void;
+}
