@@ -1,6 +1,20 @@
-import type { CallLine, CallMark, CallQA, CallSummary, HeardLine, LineTranslation } from '../../shared/calls';
+import { rmSync } from 'node:fs';
+import path from 'node:path';
+import { reasonOf } from '../../core/errors';
+import { makePrivateFolder, replaceFileSync } from '../../core/files';
+import type {
+  CallLine,
+  CallMark,
+  CallQA,
+  CallRecord,
+  CallSummary,
+  HeardLine,
+  LineTranslation,
+} from '../../shared/calls';
 import type { CallsLog } from '..';
 import type { CallFix } from '../hearing/second-hearing';
+import { marksOf } from './marks';
+import { createRows, readCall } from './rows';
 
 /** Every call, written down on this computer alone. What comes for a call that is long over goes nowhere: null, or false. */
 export interface CallLog extends CallsLog {
@@ -19,4 +33,218 @@ export interface CallLog extends CallsLog {
   aiMark(call: string, at: number, text: string): CallLine | null;
   /** At the quit. */
   flush(): void;
+}
+
+export interface CallLogPorts {
+  folder: string;
+  log(line: string): void;
+  /** In private mode nothing is written. */
+  isPrivate(): boolean;
+}
+
+interface OpenCall extends Pick<CallRecord, 'id' | 'started' | 'ended' | 'from' | 'to' | 'summary' | 'qa'> {
+  lines: Map<CallLine['id'], CallLine>;
+  saving: NodeJS.Timeout | undefined;
+}
+
+const SAVE_AFTER_MS = 1200;
+const KEEP_AFTER_END_MS = 30_000;
+const MOST_QUESTIONS = 50;
+const MOST_AI_LETTERS = 200;
+/** The service's moment belongs to the line that begins at most so far from it. */
+const NEAR_S = 1.5;
+
+const tenths = (time: number) => Math.round(time * 10) / 10;
+
+const marksFor = ({ text, trans, ai }: CallLine): CallMark[] => [
+  ...marksOf(text, trans),
+  ...(ai ? ['ai' as const] : []),
+];
+
+function recordOf({ lines, saving, ...call }: OpenCall): CallRecord {
+  const sorted = [...lines.values()].sort((one, other) => one.at - other.at);
+  return { ...call, seconds: Math.round(sorted.at(-1)?.end ?? 0), lines: sorted };
+}
+
+/** Puts the service's words on the line that begins nearest to their moment. */
+function markNearest(lines: Iterable<CallLine>, at: number, text: string): CallLine | null {
+  let best: CallLine | null = null;
+  const distance = (line: CallLine) => Math.abs(line.at - at);
+  for (const line of lines) {
+    if (distance(line) <= NEAR_S && (!best || distance(line) < distance(best))) best = line;
+  }
+  if (!best) return null;
+  best.ai = text.slice(0, MOST_AI_LETTERS);
+  best.mark = [...(best.mark ?? []).filter((kind) => kind !== 'ai'), 'ai'];
+  return best;
+}
+
+export function createCallLog({ folder, log, isPrivate }: CallLogPorts): CallLog {
+  const open = new Map<string, OpenCall>();
+  const list = createRows(folder);
+  const fileOf = (id: string) => path.join(folder, `${id.replace(/[^\w-]/g, '')}.json`);
+
+  function write(call: CallRecord): void {
+    makePrivateFolder(folder);
+    replaceFileSync(fileOf(call.id), JSON.stringify(call), 0o600);
+  }
+
+  function saveNow(call: OpenCall): void {
+    clearTimeout(call.saving);
+    call.saving = undefined;
+    if (isPrivate()) return;
+    try {
+      if (call.lines.size > 0) write(recordOf(call));
+      else rmSync(fileOf(call.id), { force: true });
+    } catch (failure) {
+      log(`calls log: not saved (${reasonOf(failure)})`);
+    }
+  }
+
+  function saveSoon(call: OpenCall): void {
+    call.saving ??= setTimeout(() => saveNow(call), SAVE_AFTER_MS);
+  }
+
+  /** Of a call that is over. Null: nothing was to be changed, or it could not be. */
+  function patch<Result>(id: string, what: string, work: (call: CallRecord) => Result | null): Result | null {
+    if (isPrivate()) return null;
+    try {
+      const call = readCall(fileOf(id));
+      if (!call) throw new Error('no such call');
+      const done = work(call);
+      if (done !== null) write(call);
+      return done;
+    } catch (failure) {
+      log(`calls log: ${what} (${reasonOf(failure)})`);
+      return null;
+    }
+  }
+
+  /** At once, whether the call is still open or not. */
+  function change(id: string, what: string, work: (call: Pick<CallRecord, 'summary' | 'qa'>) => true): boolean {
+    const call = open.get(id);
+    if (!call) return patch(id, what, work) ?? false;
+    work(call);
+    saveNow(call);
+    return true;
+  }
+
+  function mark(call: OpenCall, line: CallLine): CallMark[] {
+    line.mark = marksFor(line);
+    saveSoon(call);
+    return line.mark;
+  }
+
+  return {
+    begin({ from, to }) {
+      const idOf = (time: number) => new Date(time).toISOString().slice(0, 19).replaceAll(':', '-');
+      let began = Date.now();
+      while (open.has(idOf(began))) began += 1000;
+      const id = idOf(began);
+      const started = new Date(began).toISOString();
+      open.set(id, { id, started, ended: null, from: from || 'auto', to, lines: new Map(), saving: undefined });
+      return id;
+    },
+
+    line({ id, at, end, text, draft, me }, callId) {
+      const call = open.get(callId);
+      if (!call || draft) return null;
+      if (!text) {
+        if (call.lines.delete(id)) saveSoon(call);
+        return null;
+      }
+      const line: CallLine = { trans: '', ...call.lines.get(id), id, at: tenths(at), end: tenths(end), text };
+      if (me) line.me = true;
+      call.lines.set(id, line);
+      return mark(call, line);
+    },
+
+    trans({ id, text, draft, same }, callId) {
+      const call = open.get(callId);
+      const line = call?.lines.get(id);
+      if (!call || !line || draft) return null;
+      line.trans = same ? '' : text;
+      return mark(call, line);
+    },
+
+    fix(callId, ids, { live, parts }) {
+      const call = open.get(callId);
+      const [first] = ids;
+      const before = first === undefined ? undefined : call?.lines.get(first);
+      if (!call || first === undefined || !before || parts.length === 0) return null;
+      for (const id of ids) call.lines.delete(id);
+      return parts.map(({ at, end, text, trans }, index) => {
+        const id = first + index / 100;
+        const line: CallLine = { id, at, end, text, trans, fixed: true };
+        if (index === 0) line.live = live || before.text;
+        call.lines.set(id, line);
+        return mark(call, line);
+      });
+    },
+
+    end(id) {
+      const call = open.get(id);
+      if (!call || call.ended) return;
+      call.ended = new Date().toISOString();
+      saveNow(call);
+      setTimeout(() => {
+        if (call.saving) saveNow(call);
+        open.delete(id);
+      }, KEEP_AFTER_END_MS).unref();
+    },
+
+    list,
+
+    read(id) {
+      const call = open.get(id);
+      return call ? recordOf(call) : readCall(fileOf(id));
+    },
+
+    remove(id) {
+      const call = open.get(id);
+      if (call) {
+        clearTimeout(call.saving);
+        call.saving = undefined;
+        call.lines.clear();
+        delete call.summary;
+        delete call.qa;
+        // What is still heard of one that is over must not bring it back.
+        if (call.ended) open.delete(id);
+      }
+      try {
+        rmSync(fileOf(id), { force: true });
+        return true;
+      } catch {
+        return false;
+      }
+    },
+
+    flush() {
+      for (const call of open.values()) {
+        if (call.ended && !call.saving) continue;
+        call.ended ??= new Date().toISOString();
+        saveNow(call);
+      }
+    },
+
+    setSummary: (id, summary) =>
+      change(id, 'summary not saved', (call) => {
+        call.summary = summary;
+        return true;
+      }),
+
+    addQA: (id, qa) =>
+      change(id, 'not changed', (call) => {
+        call.qa = [...(call.qa ?? []), qa].slice(-MOST_QUESTIONS);
+        return true;
+      }),
+
+    aiMark(id, at, text) {
+      const call = open.get(id);
+      if (!call) return patch(id, 'not changed', ({ lines }) => markNearest(lines, at, text));
+      const line = markNearest(call.lines.values(), at, text);
+      if (line) saveSoon(call);
+      return line;
+    },
+  };
 }
