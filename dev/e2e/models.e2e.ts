@@ -1,7 +1,10 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect } from 'vitest';
+import { dictate } from '../desktop/dictate';
+import { SPEECH } from '../desktop/sound';
 import { test } from '../desktop/testing';
+import { until } from '../desktop/until';
 
 test.override({ settings: { welcomed: true, uiLanguage: 'en' } });
 
@@ -34,4 +37,34 @@ test('a model is fetched from the window, which tells how it goes and why it fai
   expect(service.control.find('/models/*/exact.bin').at(-1)?.headers.range).toMatch(/^bytes=\d+-$/);
   // Nobody has to wait for it at the first dictation.
   await murvo.waitForLog(/local ear: scripted-whisper loaded and warmed/);
+});
+
+test('a dictation becomes a text also when the process that hears it dies, and when its model is damaged', async ({
+  desktop,
+  murvo,
+  service,
+}) => {
+  const catalogue = path.join(murvo.data, 'catalogue.json');
+  writeFileSync(catalogue, await (await fetch(`${service.url}/models/catalogue.json`)).text());
+  murvo.environment.MURVO_MODEL_CATALOGUE = catalogue;
+  await murvo.start();
+  await murvo.signUp();
+  await murvo.main.evaluate('murvo.saveSettings({ listenOn: "local" }).then(() => murvo.localEarDownload("fast"))');
+  await murvo.waitForLog(/loaded and warmed/);
+  const editor = await desktop.openEditor();
+  await editor.focus();
+  const speak = () => dictate(desktop, murvo, () => desktop.sound.speak(SPEECH));
+  const host = () => murvo.processes().find(({ name }) => name === 'murvo-parakeet')?.id ?? 0;
+
+  const stuck = host();
+  process.kill(stuck, 'SIGSTOP');
+  await speak();
+  process.kill(stuck, 'SIGKILL');
+  await until('the text', async () => (await editor.text()) === 'Hello from the test model.');
+
+  const tokens = path.join(murvo.data, 'models/scripted-parakeet/tokens.txt');
+  writeFileSync(tokens, Buffer.alloc(readFileSync(tokens).length, 'x'));
+  process.kill(host(), 'SIGKILL');
+  await speak();
+  await until('what the service heard', async () => (await editor.text()).includes('forward'));
 });
