@@ -97,6 +97,7 @@ describe('agents and calls', () => {
       agents: noAgents,
       calls: { ...callsOff, callsTarget: () => 'de', callsTier: () => 'exact' },
       models: {
+        ...modelsOff,
         ear: () => ear,
         translator: () => ({ ...modelsOff.translator(), warm: () => Promise.reject(new Error('no card')) }),
         voice: () => ({ ...modelsOff.voice(), download: never('voice'), cancel: never('no voice') }),

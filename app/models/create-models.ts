@@ -32,6 +32,7 @@ function once<Value>(make: () => Value): () => Value {
 export function createModels({ logger, userData, hosts, platform, earChanged }: ModelsPorts): LocalModels {
   const script = path.join(hosts, 'model-host.js');
   const { run } = platform;
+  const { freeVram, freeVramNow } = createGpuFree(run);
 
   const ear = once(() => {
     const made = createLocalEar({ catalogue: readCatalogue(), userData, logger, script, run });
@@ -43,7 +44,7 @@ export function createModels({ logger, userData, hosts, platform, earChanged }: 
       logger,
       ear: ear(),
       host: createModelHost({ name: 'translator', script, log: logger.info }),
-      freeVramNow: createGpuFree(run).freeVramNow,
+      freeVramNow,
     }),
   );
   const voice = once(() =>
@@ -54,5 +55,5 @@ export function createModels({ logger, userData, hosts, platform, earChanged }: 
       host: createModelHost({ name: 'voice', script, log: logger.info, isUrgent: true }),
     }),
   );
-  return { ear, translator, voice };
+  return { ear, translator, voice, freeVram };
 }

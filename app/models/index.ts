@@ -118,6 +118,8 @@ export interface LocalModels {
   ear(): Ear;
   translator(): Translator;
   voice(): Voice;
+  /** Bytes of the graphics card's memory, as last heard; null while nobody can tell. */
+  freeVram(): number | null;
 }
 
 export const noTranslator: TranslatorStatus = {

@@ -20,6 +20,14 @@ const LANGUAGES = new Set(
   ).split(' '),
 );
 
+/** Its own names for languages that others know by another code. */
+const ALIASES: Partial<Record<string, string>> = { jv: 'jw', hye: 'hy' };
+
+function languageOf(code: unknown): string {
+  const language = ALIASES[String(code)] ?? String(code);
+  return LANGUAGES.has(language) ? language : 'auto';
+}
+
 /** The library reads nothing but a buffer of its own. */
 function bytesOf(samples: unknown): ArrayBuffer {
   return ArrayBuffer.isView(samples)
@@ -37,7 +45,7 @@ export async function loadWhisper({ options, variant }: Record<string, unknown>)
   return {
     async work({ samples, options: chosen }) {
       const asked = isRecord(chosen) ? chosen : {};
-      const language = LANGUAGES.has(String(asked.language)) ? asked.language : 'auto';
+      const language = languageOf(asked.language);
       const heard = await context.transcribeData(bytesOf(samples), { ...asked, language }).promise;
       return { result: heard.result, language: heard.language, segments: heard.segments };
     },
