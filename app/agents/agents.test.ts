@@ -231,6 +231,14 @@ describe('an approval', () => {
     expect(rig.card()).toBeNull();
   });
 
+  it('that is asked for before its turn is known stays on the card', async () => {
+    const rig = await signedIn();
+    rig.relay.tell('approval', question);
+    await pass();
+    await ask(rig);
+    expect(rig.card()).toMatchObject({ phase: 'thinking', approval: { approvalId: 'p1' } });
+  });
+
   it.each([
     [new ApiError(410, 'over', { detail: { error: 'approval_expired' } }), 'approval_expired', null],
     [new Error('network error'), 'offline', { approvalId: 'p1' }],
@@ -245,6 +253,21 @@ describe('an approval', () => {
 });
 
 describe('a new recording', () => {
+  it('never hears an answer', async () => {
+    const rig = await asked();
+    rig.world.muted = false;
+    const endQuiet = rig.holdQuiet();
+    rig.relay.tell('reply.done', { text: 'Yes, it is.' });
+    await pass(1000);
+    expect(rig.card()).toMatchObject({ phase: 'answered', speaking: false });
+    endQuiet();
+    await pass();
+    expect(rig.card()).toMatchObject({ speaking: true });
+    rig.agents.desk.recordingStarted();
+    await pass();
+    expect(rig.card()).toBeNull();
+  });
+
   it('closes a card that is over, and no other', async () => {
     const rig = await asked();
     rig.agents.desk.recordingStarted();

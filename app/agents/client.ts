@@ -64,7 +64,8 @@ const TURN_TEXT_MAX = 8000;
 const VOICE_TEXT_MAX = 600;
 const EARLY_KEEP = 40;
 const OURS_KEEP = 50;
-const TURN_EVENTS = new Set(['reply.done', 'reply.partial', 'progress', 'turn.failed', 'waiting', 'delivered']);
+/** Of one turn. Whoever is asked for an approval too early would never see it. */
+const TURN_EVENTS = /^(reply\.(done|partial)|progress|turn\.failed|waiting|delivered|approval(\.\w+)?)$/;
 
 const UNREAD: Roster = {
   agents: [],
@@ -188,7 +189,7 @@ export function createAgentClient(ports: AgentClientPorts) {
   }
 
   function dispatch(event: RelayEvent): void {
-    if (event.turnId && TURN_EVENTS.has(event.type) && !ours.includes(event.turnId)) {
+    if (event.turnId && TURN_EVENTS.test(event.type) && !ours.includes(event.turnId)) {
       early = [...early, event].slice(-EARLY_KEEP);
     }
     try {

@@ -165,7 +165,10 @@ export function createAgentDesk(ports: AgentDeskPorts) {
   async function finish(card: AgentCard): Promise<void> {
     if (card.phase === 'inserting') return placing.finish(card);
     const text = spoken(card.text);
-    if (card.phase !== 'answered' || !text || !card.turnId || ports.isMuted()) return;
+    if (card.phase !== 'answered' || !text || !card.turnId) return;
+    // The microphone would hear it.
+    await ports.whenQuiet().catch(() => {});
+    if (!open.isOpen(card) || ports.isMuted()) return;
     open.change(card, { speaking: true });
     await ports.speak({ turnId: card.turnId, text, language: card.language }).catch(() => {});
     open.change(card, { speaking: false });

@@ -52,6 +52,8 @@ export function createPill(ports: PillPorts) {
     messages: pillMessages((request) => hudCall(request), ports.logger),
     hudLastState: () => states.hudLastState(),
     pageLoaded() {
+      // Before the state that shows it, which is dropped without one.
+      window.push('hud-agent', ports.agents.card());
       // A dictation may have begun before the page was there.
       if (states.hudLastState() === 'idle') states.sendHud('idle');
       else states.renew();

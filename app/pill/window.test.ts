@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import type { AgentCard } from '../shared/agents';
 import { FULL_HD, SECOND, startPill } from './testing';
 import { padded, placeOn } from './window';
 
@@ -116,6 +117,16 @@ it('brings a page that died back, and shows it what is going on', () => {
   expect(pill.shown()?.state).toBe('recording');
   pill.window.emit('page-gone', { reason: 'crashed', code: 5 });
   expect(pill.window.seen.reloads).toBe(1);
+});
+
+it('gives a new page the open card before the state that shows it', () => {
+  const card = { phase: 'answered' };
+  const pill = startPill({ agents: { card: () => card as AgentCard, act: () => ({ ok: true }) } });
+  pill.sendHud('agent');
+  pill.window.seen.pushed.length = 0;
+  pill.window.emit('page-loaded');
+  const [first, second] = pill.window.seen.pushed;
+  expect([first, second]).toMatchObject([{ payload: card }, { push: 'hud-state', payload: { state: 'agent' } }]);
 });
 
 it('ends a result whose open card died with the page', async () => {

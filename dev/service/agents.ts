@@ -113,7 +113,7 @@ export function createAgents({ changed }: Pick<Service, 'changed'>) {
   ];
 
   function count(tell: Request['tell'], last: number, from = 1) {
-    const said = NUMBERS.slice(0, from).join(', ');
+    const said = NUMBERS.slice(0, from).join(', ').replace('one', 'One');
     if (from === last) return tell('reply.done', { text: `${said}.` });
     tell('reply.partial', { text: said });
     setTimeout(() => count(tell, last, from + 1), COUNT_MS).unref();

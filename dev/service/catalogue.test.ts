@@ -350,8 +350,16 @@ describe('agents', () => {
     const polled = (await ask('GET', '/v1/agents/events?after=0&wait=25')).body;
     expect(polled.events).toMatchObject([{ type: 'reply.done', data: { text: 'It is 14:05.' } }]);
 
+    const letter = (await ask('POST', '/v1/dictate', say('computer please write hello', opted))).body.addressed;
+    expect(letter).toMatchObject({ connection_id: agents[1].id, request: 'Please write hello' });
+    const written = (await ask('GET', `/v1/agents/events?after=${polled.cursor}&wait=25`)).body;
+    expect(written.events[0]).toMatchObject({
+      turn_id: letter.turn_id,
+      data: { insert: expect.stringContaining('Hello,\n\nHello.') },
+    });
+
     await ask('POST', '/v1/clipboard', { json: { text: 'secret' } });
-    const waiting = ask('GET', `/v1/agents/events?after=${polled.cursor}&wait=25`);
+    const waiting = ask('GET', `/v1/agents/events?after=${written.cursor}&wait=25`);
     const turn = new FormData();
     turn.append('text', 'clear the clipboard');
     await ask('POST', `/v1/agents/${agents[0].id}/turns`, { form: turn });
