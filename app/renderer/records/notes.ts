@@ -32,6 +32,9 @@ const mayPass = ({ status }: { status?: number }) => !status || [401, 408, 429].
 /** As it is copied, shared and duplicated. */
 export const noteText = ({ title, body }: NoteText) => (title ? `${title}\n${body}` : body);
 
+/** A note without a title is known by its first line. Empty: there is nothing in it. */
+export const noteName = ({ title, body }: NoteText) => title.trim() || (body.trim().split(/\r?\n/)[0] ?? '').trim();
+
 export const noteMatches = ({ title, body }: NoteText, query: string) =>
   `${title} ${body}`.toLowerCase().includes(query.trim().toLowerCase());
 
@@ -48,7 +51,7 @@ export function createNotes({ api, ask }: NotesPorts) {
   const list = lists.createList();
   const inTurn = createTurns();
   const changed = createAnnouncer('notes');
-  const saveFailed = createAnnouncer<[id: string, message: string | undefined]>('a note that was not saved');
+  const saveFailed = createAnnouncer<[id: string, answer: Refusal]>('a note that was not saved');
   const unsaved = new Map<string, Unsaved>();
   const savedAt = new Map<string, string>();
   const deleted = new Set<string>();
@@ -79,7 +82,7 @@ export function createNotes({ api, ask }: NotesPorts) {
       if (isNewest && mayPass(answer)) sent.timer = setTimeout(() => save(id), RETRY_MS);
       // After a sign-out there is nothing to say, and the text waits.
       if (answer.status === 401) return false;
-      if (!sent.isTold) saveFailed.tell(id, answer.message);
+      if (!sent.isTold) saveFailed.tell(id, answer);
       sent.isTold = true;
       return false;
     });

@@ -6,6 +6,7 @@ import type { TextKey } from '../../texts';
 import type { ChoiceList } from '../engine/choices';
 import { diffPair, renderDiff } from '../engine/diff';
 import { ask } from '../kit/ask';
+import { countWords } from '../kit/count-words';
 import { fitTextBox } from './result-view';
 import { chipsView, icon, type Sheet, when } from './sheet';
 import { unusualWords } from './unusual-words';
@@ -121,7 +122,7 @@ export function createHistoryDetail({ engine, api, text, redraw, afterDrawing }:
     const when = Number.isNaN(time.getTime())
       ? ''
       : `${time.toLocaleDateString(language, day)} · ${time.toLocaleTimeString(language, clock)}`;
-    const count = (final_text || raw_text || '').split(/\s+/).filter(Boolean).length;
+    const count = countWords(final_text || raw_text || '');
     return html`
       <span class="cap">${when}</span>
       <span class="count grow">${text('historyWordsCount').replace('%1$d', String(count))}</span>`;

@@ -33,6 +33,8 @@ export const joinTips: Join = ({ overlay, on }) => {
   function show(element: HTMLElement) {
     const text = element.dataset.tip;
     if (!text || !element.isConnected) return;
+    // biome-ignore lint/performance/useDomNodeTextContent: a name that can be read needs no tip, a hidden one does
+    if (element.innerText.trim() === text) return;
     tip.textContent = text;
     tip.hidden = false;
     place(element);

@@ -1,4 +1,5 @@
 import type { ResultRecord } from '../../engine/home';
+import { countWords } from '../../kit/count-words';
 import type { IconName } from '../core/icons';
 
 export interface Deed {
@@ -45,6 +46,5 @@ export function deedsOf(record: Pick<ResultRecord, 'raw' | 'styled' | 'from' | '
 
 /** What typing the same text would have taken longer. */
 export function secondsSaved(text: string): number {
-  const words = text.split(/\s+/).filter(Boolean).length;
-  return Math.max(LEAST_SECONDS, Math.round(words * SECONDS_A_WORD));
+  return Math.max(LEAST_SECONDS, Math.round(countWords(text) * SECONDS_A_WORD));
 }

@@ -1,5 +1,6 @@
 import { joinJournal } from './journal';
+import { joinNotes } from './notes';
 import { joinStats } from './stats';
 
 /** The modules of the other screens, in the order they join. */
-export const SCREENS = [joinJournal, joinStats] as const;
+export const SCREENS = [joinJournal, joinStats, joinNotes] as const;

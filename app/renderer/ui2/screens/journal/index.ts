@@ -2,13 +2,14 @@ import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { HistoryEntry } from '../../../../shared/journal';
+import { firstOf, type Group } from '../../core/day-groups';
 import type { IconName } from '../../core/icons';
 import { createLongList } from '../../core/long-list';
 import { createScreen } from '../../core/screen';
 import type { Join } from '../../u2';
 import { createActions } from './actions';
 import { createDrawer } from './drawer';
-import { type Filter, firstOf, type Group, groupsOf, passes } from './feed';
+import { type Filter, groupsOf, passes } from './feed';
 import { createRewrite } from './rewrite';
 
 declare module '../../u2' {
@@ -201,9 +202,9 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
       </article>`;
   };
 
-  const group = ({ key, entries }: Group) => html`
-    <h2 class="cap day">${key === 'pinned' ? tr('Закреплённые') : u2.dayOf(entries[0]?.created_at)}</h2>
-    ${repeat(entries, ({ id }) => id, card)}`;
+  const group = ({ key, items }: Group<HistoryEntry>) => html`
+    <h2 class="cap day">${key === 'pinned' ? tr('Закреплённые') : u2.dayOf(items[0]?.created_at)}</h2>
+    ${repeat(items, ({ id }) => id, card)}`;
 
   function nothingThere() {
     if (journal.historyItems().length > 0) return u2.blank({ text: tr('Ничего не нашлось.') });

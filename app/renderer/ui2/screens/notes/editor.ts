@@ -1,0 +1,92 @@
+import { html } from 'lit-html';
+import { keyed } from 'lit-html/directives/keyed.js';
+import { live } from 'lit-html/directives/live.js';
+import type { NoteRecord } from '../../../../shared/notes';
+import { ask } from '../../../kit/ask';
+import { countWords } from '../../../kit/count-words';
+import { noteText } from '../../../records/notes';
+import type { IconName } from '../../core/icons';
+import type { U2 } from '../../u2';
+
+export interface EditorPorts {
+  remove(note: NoteRecord): void;
+  redraw(): void;
+}
+
+/** One note as a sheet of paper, which saves itself. */
+export function createEditor(u2: U2, { remove, redraw }: EditorPorts) {
+  const { ic, toast, complain, tr } = u2;
+  const { notes } = u2.engine.records;
+
+  const type =
+    (id: string, field: 'title' | 'body') =>
+    ({ target }: Event) => {
+      const note = notes.find(id);
+      if (!note) return;
+      const { title, body } = note;
+      notes.editNote(id, { title, body, [field]: (target as HTMLTextAreaElement).value });
+      redraw();
+    };
+
+  /** A title has one line; what follows it is the text. */
+  function goOn(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || event.isComposing) return;
+    event.preventDefault();
+    const paper = (event.target as Element).closest('.paper');
+    paper?.querySelector<HTMLElement>('.nt-body')?.focus();
+  }
+
+  async function pin({ id, pinned }: NoteRecord) {
+    const answer = await notes.noteTogglePin(id);
+    if (answer.ok) toast(tr(pinned ? 'Откреплено' : 'Закреплено — заметка наверху'));
+    else complain(answer, tr('Не получилось — попробуйте ещё раз'));
+  }
+  async function copy(note: NoteRecord) {
+    if (await u2.copyText(noteText(note))) toast(tr('Скопировано — вставьте куда нужно'));
+    else toast(tr('Не удалось скопировать'), null, 'err');
+  }
+  async function duplicate(note: NoteRecord) {
+    const answer = await notes.createNote(noteText(note));
+    if (answer.ok) toast(tr('Копия заметки — правьте её'));
+    else complain(answer, tr('Не получилось — попробуйте ещё раз'));
+  }
+  async function share(note: NoteRecord) {
+    const answer = await ask(() => u2.api.shareText(noteText(note)));
+    if (!answer?.ok) complain(answer, tr('Не получилось'));
+  }
+
+  const button = (icon: IconName, name: string, act: () => unknown, classes = '') => html`
+    <button class="btn is-quiet ${classes}" data-tip=${name} aria-label=${name} @click=${act}>${ic(icon)}<span>${name}</span></button>`;
+
+  return (note: NoteRecord) => {
+    const { id, title, body, pinned } = note;
+    const time = note.updated_at || note.created_at;
+    const about = [u2.dayOf(time), u2.hm(time), pinned ? tr('закреплена') : ''].filter(Boolean).join(' · ');
+    const deletion = tr('Удалить заметку');
+    return html`
+      <article class="card paper">
+        <header>
+          <span class="cut">${about}</span><span class="grow"></span>
+          <span class="num">${tr('%1 слов', countWords(`${title} ${body}`))}</span>
+          <button class="round is-sm" data-tip=${deletion} aria-label=${deletion} @click=${() => remove(note)}>${ic('trash', 'sm')}</button>
+        </header>
+        ${keyed(
+          id,
+          html`
+            <div class="nt-title grows" data-text=${title}>
+              <textarea rows="1" maxlength="120" dir="auto" spellcheck="false" placeholder=${tr('Название')} aria-label=${tr('Название')}
+                .value=${live(title)} @input=${type(id, 'title')} @keydown=${goOn} @blur=${() => notes.flushNote(id)}></textarea>
+            </div>
+            <textarea class="nt-body" dir="auto" spellcheck="false" placeholder=${tr('Пишите или вставьте важное…')}
+              aria-label=${tr('Пишите или вставьте важное…')} .value=${live(body)} @input=${type(id, 'body')}
+              @blur=${() => notes.flushNote(id)}></textarea>`,
+        )}
+        <footer>
+          ${button('pin', tr(pinned ? 'Открепить' : 'Закрепить'), () => pin(note), pinned ? 'is-set' : '')}
+          ${button('copy', tr('Копировать'), () => copy(note))}
+          ${button('dup', tr('Дублировать'), () => duplicate(note))}
+          ${button('share', tr('Поделиться'), () => share(note))}
+        </footer>
+      </article>`;
+  };
+}
