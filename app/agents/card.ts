@@ -1,4 +1,5 @@
 import type { AgentCard } from '../shared/agents';
+import { isBlank } from '../shared/white-space';
 import { type RelayEvent, textOf } from './events';
 
 export interface NewCard extends Pick<AgentCard, 'phase' | 'connectionId' | 'agentName' | 'target'> {
@@ -48,7 +49,7 @@ export function reduce(card: AgentCard, { type, connectionId, turnId, data }: Re
       return isAwaited && card.phase === 'waiting' ? { ...card, phase: 'thinking' } : card;
     case 'reply.done': {
       if (!isMine) return card;
-      const insert = textOf(data.insert).trim() ? textOf(data.insert) : null;
+      const insert = isBlank(textOf(data.insert)) ? null : textOf(data.insert);
       return { ...card, phase: insert ? 'inserting' : 'answered', text, insert, progress: null, done: true };
     }
     case 'turn.failed':

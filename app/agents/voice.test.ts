@@ -39,7 +39,7 @@ function start(voice: (sentence: string) => Promise<Uint8Array | string>, speaks
     ensureRecorderWindow: async () => true,
     send: (push, item) => void (push === 'agent-speak' && sent.push(item as AgentSpeech)),
   });
-  const files = () => readdirSync(path.join(userData, 'agent-voice'));
+  const files = () => readdirSync(path.join(userData, 'agent-voice'), { recursive: true });
   return { ...made, sent, files };
 }
 const answer = { turnId: 't1', text: THREE, language: 'en' };
@@ -84,8 +84,9 @@ it('a newer answer and a stop end the one before', async () => {
   const second = speak({ ...answer, text: 'Something else.' });
   await first;
   await vi.waitFor(() => expect(sent).toHaveLength(4));
-  expect(files()).toEqual(['answer-0.mp3']);
+  expect(files()).toContain(path.join('2', 'answer-0.mp3'));
   stop();
   await second;
   expect(sent).toHaveLength(4);
+  await vi.waitFor(() => expect(files()).toEqual([]));
 });

@@ -1,10 +1,10 @@
 import { rmSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { quietly } from '../core/background';
 import { reasonOf } from '../core/errors';
 import { makePrivateFolder } from '../core/files';
 import type { Logger } from '../core/logger';
-import type { AgentSpeech } from '../shared/agents';
 import type { MainPushes } from '../shared/channels';
 import type { RelayClient } from './client';
 
@@ -19,7 +19,11 @@ export interface AgentVoicePorts {
   send<Push extends 'agent-speak' | 'agent-speak-stop'>(push: Push, payload: MainPushes[Push]): void;
 }
 
-export type AgentVoice = ReturnType<typeof createAgentVoice>;
+interface Answer {
+  turnId: string;
+  text: string;
+  language: string | null;
+}
 
 const SENTENCE_MAX = 600;
 const CUT_AFTER = 200;
@@ -69,50 +73,61 @@ export function createAgentVoice(ports: AgentVoicePorts) {
     });
   }
 
-  function makeFolder(): boolean {
+  /** None when there is no room for the sound. */
+  function makeFolder(gen: number): string | null {
+    const own = path.join(folder, String(gen));
     try {
+      // An earlier run may have ended in the middle of an answer.
       rmSync(folder, { recursive: true, force: true });
-      makePrivateFolder(folder);
-      return true;
+      makePrivateFolder(own);
+      return own;
     } catch (failure) {
       logger.warn(`agent voice: no folder (${reasonOf(failure)})`);
-      return false;
+      return null;
     }
   }
 
-  function voiced(sentence: string, number: number, turnId: string, language: string | null) {
-    return ports.voice(sentence, turnId, language).catch((failure) => {
-      logger.warn(`agent voice: sentence ${number} not voiced (${reasonOf(failure)})`);
+  /** The next sentence, or all that is left when this computer has to say it itself. */
+  async function voiced(sentences: string[], index: number, { turnId, language }: Answer, folder: string) {
+    const voice = await ports.voice(sentences[index] ?? '', turnId, language).catch((failure) => {
+      logger.warn(`agent voice: sentence ${index + 1} not voiced (${reasonOf(failure)})`);
       return 'busy';
     });
+    if (typeof voice !== 'string') {
+      const file = path.join(folder, `answer-${index}.mp3`);
+      await writeFile(file, voice, { mode: 0o600 });
+      return { file, last: index === sentences.length - 1 };
+    }
+    const text = sentences.slice(index).join(' ');
+    const file = path.join(folder, `answer-${index}.wav`);
+    const isSpoken = await ports.speakToFile(text, language, file);
+    return isSpoken ? { file, last: true } : { text, language, reason: voice, last: true };
+  }
+
+  async function read(answer: Answer, gen: number, folder: string): Promise<void> {
+    const sentences = agentSentences(answer.text);
+    for (const index of sentences.keys()) {
+      const item = await voiced(sentences, index, answer, folder);
+      if (gen !== newest) return;
+      const isHeard = item.last ? heard(gen) : null;
+      ports.send('agent-speak', { turnId: answer.turnId, ...item, gen });
+      if (isHeard) return isHeard;
+    }
   }
 
   return {
     /** Until it was heard, stopped, or given up. */
-    async speak({ turnId, text, language }: { turnId: string; text: string; language: string | null }): Promise<void> {
+    async speak(answer: Answer): Promise<void> {
       newest += 1;
       wait?.end();
       const gen = newest;
-      const sentences = agentSentences(text);
-      if (sentences.length === 0 || !makeFolder() || !(await ports.ensureRecorderWindow())) return;
-
-      for (const [index, sentence] of sentences.entries()) {
-        if (gen !== newest) return;
-        const voice = await voiced(sentence, index + 1, turnId, language);
-        const fileAs = (kind: string) => path.join(folder, `answer-${index}.${kind}`);
-        let item: AgentSpeech;
-        if (typeof voice !== 'string') {
-          if (gen === newest) await writeFile(fileAs('mp3'), voice, { mode: 0o600 });
-          item = { file: fileAs('mp3'), last: index === sentences.length - 1 };
-        } else {
-          const rest = sentences.slice(index).join(' ');
-          const isSpoken = gen === newest && (await ports.speakToFile(rest, language, fileAs('wav')));
-          item = { ...(isSpoken ? { file: fileAs('wav') } : { text: rest, language, reason: voice }), last: true };
-        }
-        if (gen !== newest) return;
-        const isHeard = item.last && heard(gen);
-        ports.send('agent-speak', { turnId, ...item, gen });
-        if (isHeard) return isHeard;
+      const folder = makeFolder(gen);
+      if (!folder || !(await ports.ensureRecorderWindow())) return;
+      try {
+        await read(answer, gen, folder);
+      } finally {
+        // What was said is nobody else's business.
+        quietly(() => rm(folder, { recursive: true, force: true }));
       }
     },
     stop(): void {

@@ -25,6 +25,7 @@ it.each([
 it.each([
   ['', []],
   ['Here they are:\n- Anna\n- Boris', ['paragraph', 'list']],
+  ['# a\rb\n- c\u2028d', ['heading', 'list']],
   ['1990. год\n15:00 созвон', ['paragraph']],
   ['- - -\n---\n* * *', ['rule', 'rule', 'rule']],
   ['- a\n\n- b', ['list']],
@@ -80,7 +81,7 @@ it.each([
 
 it('keeps the text for the field apart', () => {
   expect(speakable('Done. ###TEXT### Dear Anna')).toBe('Done. ');
-  expect(copyText('**Done**', ' ')).toBe('Done');
+  expect(copyText('**Done**', ' \u0085')).toBe('Done');
   expect(copyText('Done', 'Dear Anna')).toBe('Dear Anna');
 });
 

@@ -1,4 +1,5 @@
 import { emphasis, inline, isWord, type Span } from './answer-spans';
+import { isBlank } from './white-space';
 
 export { inline, type Span };
 
@@ -23,10 +24,10 @@ export type AnswerBlock =
 export const INSERT_MARKER = '###TEXT###';
 
 const FENCE = /^[ \t]*```/;
-const HEADING = /^(#{1,6}) +(.+)$/;
+const HEADING = /^(#{1,6}) +(.+)$/s;
 const RULE = /^[ \t]*([-*_])(?:[ \t]*\1){2,}$/;
 const TABLE_SEPARATOR = /^(?=.*-)[|:\- \t]+$/;
-const ITEM = /^([ \t]*)([-*+•–]|\d{1,3}[.)])[ \t]+(.+)$/;
+const ITEM = /^([ \t]*)([-*+•–]|\d{1,3}[.)])[ \t]+(.+)$/s;
 const PARTIAL_OPENER = /^[ \t]*(?:[-*+•–]|\d{1,3}[.)]?|\||#{1,6}|>|`{1,2})$/;
 const MARKER_WRAPPING = /^[ \t*_`#>-]*$/;
 const ENDS = /[.!?…:;,։՞。？！؟]$/;
@@ -172,7 +173,7 @@ function plainBlock(found: AnswerBlock): string {
 
 export const plain = (text = '') => parse(text).map(plainBlock).filter(Boolean).join('\n\n');
 
-export const copyText = (answer = '', insert = '') => (insert.trim() ? insert : plain(answer));
+export const copyText = (answer = '', insert = '') => (isBlank(insert) ? plain(answer) : insert);
 
 /** The part before the text for the field; marks that only wrap the marker go with it. */
 export function speakable(text = ''): string {
