@@ -277,6 +277,18 @@ describe('a new recording', () => {
     rig.agents.desk.recordingStarted();
     expect(rig.card()).toBeNull();
   });
+
+  it('leaves a text that nobody has taken yet', async () => {
+    const rig = await asked();
+    rig.world.app = 'browser';
+    rig.relay.tell('reply.done', LETTER);
+    await pass();
+    rig.agents.desk.recordingStarted();
+    expect(rig.card()).toMatchObject({ canInsert: true });
+    await act(rig, 'copy');
+    rig.agents.desk.recordingStarted();
+    expect(rig.card()).toBeNull();
+  });
 });
 
 describe('the card in the pill', () => {

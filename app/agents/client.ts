@@ -2,23 +2,20 @@ import { quietly } from '../core/background';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
-import { ApiError, statusOf } from '../service/answers';
-import { type Method, pathSegment, type RequestOptions } from '../service/api-request';
+import { pathSegment } from '../service/api-request';
 import { formOf } from '../service/dictation-form';
-import type { SoundAnswer } from '../service/sound-request';
-import type { AgentRecord, AgentsSnapshot } from '../shared/agents';
-import type { CallNames } from './call-name';
+import type { FetchSound } from '../service/sound-request';
 import { eventsIn, type RelayEvent, textOf } from './events';
 import { localClock } from './local-clock';
-import type { SavedAgents, ThreadLine } from './saved';
+import { isUnavailable, statusOrReason } from './refusals';
+import type { Roster, RosterPorts } from './roster';
+import type { SavedAgents } from './saved';
 
-export interface AgentClientPorts {
+export interface AgentClientPorts extends Pick<RosterPorts, 'request'> {
   logger: Pick<Logger, 'info' | 'warn'>;
   saved: SavedAgents;
-  callNames: Pick<CallNames, 'setServed' | 'resetServed'>;
-  /** In the account's name. Whoever is refused is signed out by it. */
-  request(method: Method, path: string, options?: Omit<RequestOptions, 'token'>): Promise<unknown>;
-  fetchSound(timeoutMs: number, path: string, json: object): Promise<SoundAnswer>;
+  roster: Roster;
+  fetchSound: FetchSound;
   onEvent(event: RelayEvent): void;
   /** What was asked before is not for this one. */
   accountChanged(): void;
@@ -40,16 +37,6 @@ export interface PostedTurn {
   language: string;
 }
 
-interface ListedAgent extends AgentRecord {
-  threadId: string | null;
-}
-
-interface Roster extends Required<Omit<AgentsSnapshot, 'agents'>> {
-  agents: readonly ListedAgent[];
-  /** When it was read; 0 for never. */
-  at: number;
-}
-
 export type RelayClient = ReturnType<typeof createAgentClient>;
 
 /** The service holds a quiet poll that long. The time-out is only for a connection that is dead. */
@@ -57,7 +44,6 @@ const POLL_WAIT_S = 25;
 const POLL_TIMEOUT_MS = 45_000;
 const BACKOFF_MS = [1000, 3000, 8000, 20_000, 60_000];
 const RECHECK_MS = 600_000;
-const AGENTS_FRESH_MS = 600_000;
 const SHORT_MS = 15_000;
 const VOICE_MS = 30_000;
 const TURN_TEXT_MAX = 8000;
@@ -67,47 +53,12 @@ const OURS_KEEP = 50;
 /** Of one turn. Whoever is asked for an approval too early would never see it. */
 const TURN_EVENTS = /^(reply\.(done|partial)|progress|turn\.failed|waiting|delivered|approval(\.\w+)?)$/;
 
-const UNREAD: Roster = {
-  agents: [],
-  enabled: null,
-  callNames: false,
-  murvoAgentId: null,
-  available: null,
-  at: 0,
-};
-
-/** What the service calls the reason of a refusal. */
-export function errorCode(failure: unknown): string {
-  const body = failure instanceof ApiError && isRecord(failure.body) ? failure.body : {};
-  return textOf(body.error) || (isRecord(body.detail) ? textOf(body.detail.error) : '');
-}
-
-/** The service itself has not answered. */
-export const isOffline = (failure: unknown): boolean => !(failure instanceof ApiError && failure.fromService);
-
-const statusOrReason = (failure: unknown) => (statusOf(failure) > 0 ? `HTTP ${statusOf(failure)}` : reasonOf(failure));
-const isUnavailable = (failure: unknown) => statusOf(failure) === 503 && !isOffline(failure);
-
-function readAgent(found: Record<string, unknown>): ListedAgent {
-  return {
-    id: textOf(found.id),
-    name: textOf(found.name),
-    kind: textOf(found.kind),
-    primary: found.primary === true,
-    online: found.online === true,
-    callName: textOf(found.call_name) || null,
-    answersAsMurvo: found.answers_as_murvo === true,
-    threadId: textOf(found.thread_id) || null,
-  };
-}
-
 /**
  * The way to the person's agents. There is one for the whole program: the service keeps a single poll for each device,
  * and a second would cut the first off.
  */
 export function createAgentClient(ports: AgentClientPorts) {
-  const { logger, saved, callNames, request } = ports;
-  let roster = UNREAD;
+  const { logger, saved, roster, request } = ports;
   let running = false;
   /** Whatever was asked for an older one is not for this account, or comes too late. */
   let generation = 0;
@@ -117,66 +68,6 @@ export function createAgentClient(ports: AgentClientPorts) {
   /** An agent may begin before the answer to the dictation is here that tells of its turn. */
   let early: readonly RelayEvent[] = [];
 
-  const agent = (id: string | null) => roster.agents.find((listed) => listed.id === id);
-  const threadIdOf = (id: string) => saved.thread(id).threadId ?? agent(id)?.threadId ?? null;
-  /** One that is reached over a channel remembers by itself. */
-  const historyOf = (id: string): readonly ThreadLine[] =>
-    agent(id)?.kind === 'channel' ? [] : saved.thread(id).history;
-
-  /** What the person calls their further agents. */
-  const extras = (): ReadonlyMap<string, string> =>
-    new Map(
-      roster.agents.flatMap(({ id, callName }) =>
-        id && id !== roster.murvoAgentId && callName?.trim() ? [[id, callName]] : [],
-      ),
-    );
-
-  async function refreshAgents(): Promise<void> {
-    const mine = generation;
-    let answer: unknown;
-    try {
-      answer = await request('GET', '/v1/agents', { timeoutMs: SHORT_MS });
-    } catch (failure) {
-      if (mine === generation && isUnavailable(failure)) roster = { ...roster, available: false, at: Date.now() };
-      logger.info(`agents: agents list not read (${statusOrReason(failure)})`);
-      throw failure;
-    }
-    if (mine === generation) takeList(isRecord(answer) ? answer : {});
-  }
-
-  function takeList({ agents: list, enabled, call_names: served, murvo_agent_id: murvo }: Record<string, unknown>) {
-    const agents = (Array.isArray(list) ? list : []).filter(isRecord).map(readAgent);
-    const own = agents.find(({ answersAsMurvo }) => answersAsMurvo) ?? agents.find(({ kind }) => kind === 'builtin');
-    roster = {
-      agents,
-      enabled: Boolean(enabled),
-      callNames: served !== undefined && served !== null,
-      murvoAgentId: textOf(murvo) || own?.id || null,
-      available: true,
-      at: Date.now(),
-    };
-    callNames.setServed(served);
-    // A new topic may have been begun on another device.
-    for (const { id, threadId } of agents) if (threadId) saved.follow(id, threadId);
-    saved.keepOnly(agents.map(({ id }) => id));
-    saved.save();
-  }
-
-  async function murvoAgent(): Promise<string> {
-    if (!roster.murvoAgentId) await refreshAgents().catch(() => {});
-    if (roster.murvoAgentId) return roster.murvoAgentId;
-    const mine = generation;
-    const answer = await request('POST', '/v1/agents/builtin', { json: {}, timeoutMs: SHORT_MS });
-    const made = readAgent(isRecord(answer) && isRecord(answer.agent) ? answer.agent : {});
-    if (!made.id || mine !== generation) throw new Error('no Murvo agent');
-    const others = roster.agents.filter(({ id }) => id !== made.id);
-    roster = { ...roster, agents: [...others, made], murvoAgentId: made.id };
-    if (made.threadId && !saved.thread(made.id).threadId) saved.follow(made.id, made.threadId);
-    saved.save();
-    quietly(refreshAgents);
-    return made.id;
-  }
-
   /** What the service does not keep for this computer. */
   function remember({ type, connectionId, threadId, data }: RelayEvent): void {
     if (type === 'user.message') saved.add(connectionId, threadId, 'user', textOf(data.text));
@@ -185,7 +76,7 @@ export function createAgentClient(ports: AgentClientPorts) {
     }
     if (type === 'thread.reset' && connectionId) saved.reset(connectionId, threadId);
     if (type === 'agent.removed' && connectionId) saved.drop(connectionId);
-    if (type === 'agent.removed' || type === 'agent.paired') quietly(refreshAgents);
+    if (type === 'agent.removed' || type === 'agent.paired') quietly(roster.refresh);
   }
 
   function dispatch(event: RelayEvent): void {
@@ -223,35 +114,38 @@ export function createAgentClient(ports: AgentClientPorts) {
     });
   }
 
-  const poll = () =>
-    request('GET', `/v1/agents/events?after=${saved.cursor()}&wait=${POLL_WAIT_S}`, { timeoutMs: POLL_TIMEOUT_MS });
+  async function poll(): Promise<{ answer: unknown } | { failure: unknown }> {
+    const path = `/v1/agents/events?after=${saved.cursor()}&wait=${POLL_WAIT_S}`;
+    try {
+      return { answer: await request('GET', path, { timeoutMs: POLL_TIMEOUT_MS }) };
+    } catch (failure) {
+      return { failure };
+    }
+  }
 
   /** Ends by itself as soon as it is not the one of the current generation. */
   async function loop(mine: number): Promise<void> {
     const isOver = () => mine !== generation;
     let failures = 0;
     while (!isOver()) {
-      if (Date.now() - roster.at > AGENTS_FRESH_MS) await refreshAgents().catch(() => {});
+      if (roster.isOld()) await roster.refresh().catch(() => {});
       if (isOver()) return;
-      if (roster.available === false || (roster.enabled === false && roster.agents.length === 0)) {
+      if (roster.isEmpty()) {
         await pause(RECHECK_MS);
-        if (!isOver()) roster = { ...roster, at: 0 };
+        if (!isOver()) roster.outdate();
         continue;
       }
-      try {
-        const answer = await poll();
-        if (isOver()) return;
+      const polled = await poll();
+      if (isOver()) return;
+      if ('answer' in polled) {
         failures = 0;
-        handle(answer);
-      } catch (failure) {
-        if (isOver()) return;
-        if (isUnavailable(failure)) {
-          roster = { ...roster, available: false };
-          continue;
-        }
+        handle(polled.answer);
+      } else if (isUnavailable(polled.failure)) {
+        roster.unavailable();
+      } else {
         const ms = BACKOFF_MS[failures] ?? 60_000;
         failures += 1;
-        logger.info(`agents: events poll failed (${statusOrReason(failure)}); again in ${ms} ms`);
+        logger.info(`agents: events poll failed (${statusOrReason(polled.failure)}); again in ${ms} ms`);
         await pause(ms);
       }
     }
@@ -265,17 +159,13 @@ export function createAgentClient(ports: AgentClientPorts) {
     ours = [];
     early = [];
     if (!forget) return;
-    roster = UNREAD;
-    callNames.resetServed();
+    roster.forget();
     saved.forget();
   }
 
   function ensurePolling(): void {
     if (!running) return;
-    // The service has just sent a dictation to an agent, whatever the last list said.
-    if (roster.available === false || roster.enabled === false) {
-      roster = { ...roster, available: true, enabled: true, at: 0 };
-    }
+    roster.provedWrong();
     wake?.();
   }
 
@@ -284,7 +174,7 @@ export function createAgentClient(ports: AgentClientPorts) {
     start(account: string): void {
       if (!saved.openFor(account)) {
         stop();
-        roster = UNREAD;
+        roster.forget();
         ports.accountChanged();
       }
       if (running) return;
@@ -296,22 +186,6 @@ export function createAgentClient(ports: AgentClientPorts) {
     stop,
     nudge: () => wake?.(),
     ensurePolling,
-
-    snapshot: (): AgentsSnapshot => {
-      const { agents, at: _, ...told } = roster;
-      return { ...told, agents: agents.map(({ threadId: _, ...shown }) => shown) };
-    },
-    extras,
-    murvoAgentId: () => roster.murvoAgentId,
-    murvoAgent,
-    agentName: (id: string | null): string | null =>
-      id !== null && id === roster.murvoAgentId ? 'Murvo' : agent(id)?.name || null,
-
-    /** For a dictation that may turn out to be a request to one of them. */
-    agentContext() {
-      const ids = [...extras().keys(), ...(roster.murvoAgentId ? [roster.murvoAgentId] : [])];
-      return Object.fromEntries(ids.map((id) => [id, { thread_id: threadIdOf(id), history: historyOf(id) }]));
-    },
 
     /** This computer has started the turn. Gives what the agent has said in it already. */
     adopt(turn: {
@@ -332,8 +206,8 @@ export function createAgentClient(ports: AgentClientPorts) {
 
     async postTurn(id: string, { clientTurnId, text = '', audio, sourceLanguage }: TurnToPost): Promise<PostedTurn> {
       const { tz, localTime } = localClock();
-      const threadId = threadIdOf(id);
-      const history = historyOf(id);
+      const threadId = roster.threadIdOf(id);
+      const history = roster.historyOf(id);
       const form = formOf({
         ...(audio
           ? { audio: { bytes: audio, name: 'turn.webm', mime: 'audio/webm' } }

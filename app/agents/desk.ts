@@ -7,20 +7,22 @@ import { spoken } from '../shared/answer-layout';
 import type { AddressedVerdict } from '../shared/dictation';
 import { type CallNameMatch, MURVO } from './call-name';
 import { follow, type NewCard, newCard } from './card';
-import { errorCode, isOffline, type RelayClient } from './client';
+import type { RelayClient } from './client';
 import type { RelayEvent } from './events';
+import { createListening, type ListenTake, type Spoken } from './listening';
 import { localClock } from './local-clock';
 import { createOpenCard, type OpenCardPorts } from './open-card';
 import { createPlacing, type PlacingPorts } from './placing';
+import { errorCode, isOffline } from './refusals';
+import type { Roster } from './roster';
 import type { SavedAgents } from './saved';
+import { createSending, type PendingTurn } from './sending';
 
 export interface AgentDeskPorts extends OpenCardPorts, Omit<PlacingPorts, 'open' | 'logger'> {
   logger: Pick<Logger, 'info'>;
   background: Background;
-  client: Pick<
-    RelayClient,
-    'adopt' | 'agentContext' | 'agentName' | 'decide' | 'ensurePolling' | 'murvoAgent' | 'murvoAgentId' | 'postTurn'
-  >;
+  client: Pick<RelayClient, 'adopt' | 'decide' | 'ensurePolling' | 'postTurn'>;
+  roster: Pick<Roster, 'agentContext' | 'agentName' | 'murvoAgent' | 'murvoAgentId'>;
   saved: Pick<SavedAgents, 'openRequest' | 'setOpenRequest'>;
   /** Reads the answer aloud, to its end or until something stops it. */
   speak(answer: { turnId: string; text: string; language: string | null }): Promise<void>;
@@ -31,35 +33,16 @@ export interface AgentDeskPorts extends OpenCardPorts, Omit<PlacingPorts, 'open'
   setMuted(muted: boolean): void;
 }
 
-/** Where a request was spoken, and to whom. */
-interface Spoken {
-  readonly connectionId: string | null;
-  readonly target: AgentCard['target'];
-  readonly app: string;
-}
-
-/** The recording that the call name alone has asked for; cancelled once its card was dismissed. */
-export interface ListenTake extends Spoken {
-  readonly cancelled?: boolean;
-}
-
-interface PendingTurn {
-  text?: string;
-  audio?: Uint8Array;
-  sourceLanguage: string;
-}
-
 export type AgentDesk = ReturnType<typeof createAgentDesk>;
 
 /** An approval brings a closed card back only that long after the request. */
 const APPROVAL_WINDOW_MS = 15 * 60_000;
-const ARMED_MS = 5000;
 const DONE: AgentReply = { ok: true };
 const refused = (error: string): AgentReply => ({ ok: false, error });
 
 /** Decides everything about the agents' card but how it looks: the pill draws what it is sent. */
 export function createAgentDesk(ports: AgentDeskPorts) {
-  const { logger, background, client, saved, stopSpeaking } = ports;
+  const { logger, background, client, roster, saved, stopSpeaking } = ports;
   const open = createOpenCard({
     isMuted: ports.isMuted,
     publish(card) {
@@ -68,19 +51,18 @@ export function createAgentDesk(ports: AgentDeskPorts) {
     },
   });
   const placing = createPlacing({ ...ports, open });
-  let armed: (ListenTake & { at: number }) | null = null;
-  let listening: ListenTake | null = null;
-  let retry: PendingTurn | null = null;
+  const sending = createSending({ ...ports, open, follow: adoptAndFollow });
+  const listening = createListening();
   let lastOwn: { connectionId: string | null; at: number } | null = null;
 
   function create(card: Omit<NewCard, 'agentName' | 'id'> & { id?: string }): AgentCard {
-    const agentName = client.agentName(card.connectionId) ?? 'Murvo';
+    const agentName = roster.agentName(card.connectionId) ?? 'Murvo';
     return newCard({ ...card, id: card.id ?? randomUUID(), agentName });
   }
 
   /** The call name came alone: the next recording is the request. */
   function listen(from: Spoken): void {
-    armed = { ...from, at: Date.now() };
+    listening.arm(from);
     open.show(create({ ...from, phase: 'listening' }));
     logger.info('agent card: the call name alone: listening for the request');
     ports.startListening();
@@ -95,44 +77,12 @@ export function createAgentDesk(ports: AgentDeskPorts) {
     client.ensurePolling();
   }
 
-  async function send(card: AgentCard, turn: PendingTurn): Promise<void> {
-    retry = null;
-    try {
-      const connectionId = card.connectionId ?? (await client.murvoAgent());
-      if (!open.isOpen(card)) return;
-      const posted = await client.postTurn(connectionId, { ...turn, clientTurnId: card.id });
-      if (!open.isOpen(card)) return;
-      const agentName = client.agentName(connectionId) ?? card.agentName;
-      const request = turn.text ?? posted.transcript;
-      const language = posted.language && posted.language !== 'auto' ? posted.language : card.language;
-      const sent = { ...card, connectionId, agentName, request, language };
-      if (posted.turnId) adoptAndFollow(sent, posted.turnId, posted.threadId);
-      else open.show({ ...sent, phase: 'failed', error: 'agent_error', done: true });
-    } catch (failure) {
-      if (open.isOpen(card)) notSent(card, turn, failure);
-    }
-  }
-
-  function notSent(card: AgentCard, turn: PendingTurn, failure: unknown) {
-    const status = statusOf(failure);
-    if (status === 401) return open.close();
-    if (isOffline(failure)) {
-      retry = turn;
-      logger.info('agent card: the request did not reach the server; Retry sends it again');
-      return open.change(card, { phase: 'offline', canRetry: true });
-    }
-    const code = errorCode(failure);
-    logger.info(`agent card: the request was refused (HTTP ${status}${code && ` ${code}`})`);
-    open.change(card, { phase: 'failed', error: code || `http_${status}`, done: true });
-  }
-
-  /** Opens the card of a request that this computer sends itself. */
-  function request(from: Spoken, turn: PendingTurn): Promise<void> {
-    const { connectionId, target, app } = from;
+  /** For what the service has not heard as a request itself. */
+  function ask({ connectionId, target, app }: Spoken, turn: PendingTurn): Promise<void> {
     const { text, sourceLanguage: language } = turn;
     const card = create({ connectionId, target, app, phase: 'sending', request: text, language });
     open.show(card);
-    return send(card, turn);
+    return sending.send(card, turn);
   }
 
   /** The request of the last run, whose answer may still come. Nobody knows what the person is writing by now. */
@@ -155,7 +105,7 @@ export function createAgentDesk(ports: AgentDeskPorts) {
     const isOthers = event.type === 'approval' && current?.connectionId !== event.connectionId;
     const before = isOthers ? reopen(event) : current;
     if (!before) return;
-    if (event.type === 'agent.removed' && event.connectionId === before.connectionId) return open.close();
+    if (event.type === 'agent.removed' && event.connectionId === before.connectionId) return open.show(null);
     const card = follow(before, event);
     if (card === before) return;
     open.show(card);
@@ -172,6 +122,13 @@ export function createAgentDesk(ports: AgentDeskPorts) {
     open.change(card, { speaking: true });
     await ports.speak({ turnId: card.turnId, text, language: card.language }).catch(() => {});
     open.change(card, { speaking: false });
+  }
+
+  function forget(): void {
+    stopSpeaking();
+    sending.forgetRetry();
+    placing.forgetUndo();
+    open.show(null);
   }
 
   function quiet(): void {
@@ -198,26 +155,10 @@ export function createAgentDesk(ports: AgentDeskPorts) {
     }
   }
 
-  function retryTurn(): AgentReply {
-    const card = open.current();
-    const turn = retry;
-    if (card?.phase !== 'offline' || !turn) return refused('nothing_to_retry');
-    const again: AgentCard = { ...card, phase: 'sending', canRetry: false };
-    open.show(again);
-    background('sending a request again', () => send(again, turn));
-    return DONE;
-  }
-
   function dismiss(): AgentReply {
-    stopSpeaking();
-    const calledOff = listening && !listening.cancelled ? listening : null;
-    armed = null;
-    // Its dictation may be on the way already. It claims the cancelled take and goes nowhere.
-    listening = calledOff && { ...calledOff, cancelled: true };
-    retry = null;
-    placing.forgetUndo();
-    open.close();
-    if (calledOff) ports.cancelListening();
+    const isRecorded = listening.callOff();
+    forget();
+    if (isRecorded) ports.cancelListening();
     return DONE;
   }
 
@@ -240,7 +181,7 @@ export function createAgentDesk(ports: AgentDeskPorts) {
       return {
         agent_call: '1',
         client_turn_id: clientTurnId,
-        agent_context: JSON.stringify(client.agentContext()),
+        agent_context: JSON.stringify(roster.agentContext()),
         local_time: localTime,
         ...(tz && { tz }),
       };
@@ -252,7 +193,7 @@ export function createAgentDesk(ports: AgentDeskPorts) {
       { clientTurnId, target, app }: { clientTurnId: string; target: AgentCard['target']; app: string },
     ) {
       stopSpeaking();
-      retry = null;
+      sending.forgetRetry();
       const from = { connectionId: verdict.connection_id || null, target, app };
       if (verdict.lone || !verdict.request) return listen(from);
       const id = clientTurnId || verdict.client_turn_id;
@@ -266,40 +207,34 @@ export function createAgentDesk(ports: AgentDeskPorts) {
       { target, language, app }: { target: AgentCard['target']; language: string; app: string },
     ): Promise<void> | void {
       stopSpeaking();
-      retry = null;
-      const from = { connectionId: match.key === MURVO ? client.murvoAgentId() : match.key, target, app };
+      sending.forgetRetry();
+      const from = { connectionId: match.key === MURVO ? roster.murvoAgentId() : match.key, target, app };
       if (match.lone) return listen(from);
-      return request(from, { text: match.request, sourceLanguage: language });
+      return ask(from, { text: match.request, sourceLanguage: language });
     },
 
     recordingStarted(): void {
-      listening = armed && Date.now() - armed.at < ARMED_MS ? armed : null;
-      armed = null;
+      const isRequest = listening.recordingStarted();
       // The microphone would hear the answer.
       quiet();
       const card = open.current();
-      if (listening || !card?.done || card.approval || card.phase === 'inserting') return;
-      placing.forgetUndo();
-      open.close();
+      if (isRequest || !card?.done || card.approval || card.phase === 'inserting') return;
+      // An undo would take back the new dictation instead. A text that nobody has taken yet still waits.
+      if (!card.canInsert || card.copied) forget();
     },
-    /** Every dictation asks as it arrives: this one may be the request. */
-    claimListen(): ListenTake | null {
-      const claimed = listening;
-      listening = null;
-      return claimed;
-    },
+    claimListen: listening.claim,
     async listenAudio(
       take: ListenTake,
       audio: Uint8Array,
       { sourceLanguage }: { sourceLanguage: string },
     ): Promise<void> {
-      if (!take.cancelled) await request(take, { audio, sourceLanguage });
+      if (!take.cancelled) await ask(take, { audio, sourceLanguage });
     },
     async listenText(take: ListenTake, said: string, { language }: { language: string }): Promise<void> {
       if (take.cancelled) return;
       const text = said.trim();
-      if (text) await request(take, { text, sourceLanguage: language });
-      else open.close();
+      if (text) await ask(take, { text, sourceLanguage: language });
+      else open.show(null);
     },
 
     /** What the card's buttons ask for. */
@@ -315,7 +250,7 @@ export function createAgentDesk(ports: AgentDeskPorts) {
         case 'undo':
           return placing.undoInsert();
         case 'retry':
-          return retryTurn();
+          return sending.retryTurn();
         case 'dismiss':
           return dismiss();
         case 'mute':
@@ -334,13 +269,9 @@ export function createAgentDesk(ports: AgentDeskPorts) {
 
     /** Nothing of this account's card stays for the next. */
     reset(): void {
-      stopSpeaking();
-      armed = null;
-      listening = null;
-      retry = null;
+      listening.forget();
       lastOwn = null;
-      placing.forgetUndo();
-      open.close();
+      forget();
     },
   };
 }

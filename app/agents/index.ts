@@ -8,13 +8,14 @@ import { type CallNameMatch, createCallNames } from './call-name';
 import { type AgentClientPorts, createAgentClient, type RelayClient } from './client';
 import { type AgentDeskPorts, createAgentDesk, type AgentDesk as Desk } from './desk';
 import { type AgentTake, type CardDisplayPorts, createCardDisplay } from './display';
+import { createRoster, type Roster } from './roster';
 import { openSavedAgents } from './saved';
 import { type AgentVoicePorts, createAgentVoice } from './voice';
 
 export type { CallNameMatch } from './call-name';
-export type { ListenTake } from './desk';
+export type { ListenTake } from './listening';
 
-export type AgentClient = Pick<RelayClient, 'snapshot' | 'start' | 'stop' | 'nudge'>;
+export type AgentClient = Pick<RelayClient, 'start' | 'stop' | 'nudge'> & Pick<Roster, 'snapshot'>;
 export type AgentDesk = Omit<Desk, 'onEvent'>;
 
 export interface Agents {
@@ -58,10 +59,11 @@ export function createAgents(ports: AgentsPorts): Agents {
   const { logger, background, send } = ports;
   const callNames = createCallNames();
   const saved = openSavedAgents(path.join(ports.userData, 'agent-events.json'), logger);
+  const roster = createRoster({ ...ports, saved, callNames });
   const client = createAgentClient({
     ...ports,
     saved,
-    callNames,
+    roster,
     onEvent: (event) => desk.onEvent(event),
     accountChanged: () => desk.reset(),
   });
@@ -70,6 +72,7 @@ export function createAgents(ports: AgentsPorts): Agents {
   const desk = createAgentDesk({
     ...ports,
     client,
+    roster,
     saved,
     publish: display.publish,
     windowInsert: (text) => send('agent-insert', { text }),
@@ -85,9 +88,9 @@ export function createAgents(ports: AgentsPorts): Agents {
   });
 
   return {
-    client,
+    client: { ...client, snapshot: roster.snapshot },
     desk,
-    addressed: (text) => callNames.addressed(text, client.extras()),
+    addressed: (text) => callNames.addressed(text, roster.extras()),
     settleForAgent: display.settle,
     agentSpeechPlayed: voice.played,
   };

@@ -13,7 +13,6 @@ export function createOpenCard({ publish, isMuted }: OpenCardPorts) {
   let current: AgentCard | null = null;
 
   function show(next: AgentCard | null): void {
-    if (next === current) return;
     current = next && Object.freeze({ ...next, muted: isMuted() });
     publish(current);
   }
@@ -21,8 +20,8 @@ export function createOpenCard({ publish, isMuted }: OpenCardPorts) {
 
   return {
     current: () => current,
+    /** Null closes it. */
     show,
-    close: () => show(null),
     /** To be asked after every wait: another card may have taken its place. */
     isOpen,
     /** A card that is no longer open stays as it was. */
