@@ -1,5 +1,4 @@
 import type { CallChanges } from '../core/settings';
-import { noTranslator } from '../models';
 import type { CallQA, CallRecord, CallRow, CallSummary, CallsStatus } from '../shared/calls';
 import type { PillCall, PillListItem } from '../shared/pill';
 
@@ -16,8 +15,8 @@ export interface CallsLog {
 /** A call that this computer hears. */
 export interface CallSession {
   callsStatus(): CallsStatus;
-  callsStart(): CallsStatus | Promise<CallsStatus>;
-  callsStop(): CallsStatus | Promise<CallsStatus>;
+  callsStart(): CallsStatus;
+  callsStop(): CallsStatus;
   /** Takes "fast", "exact" and "max". */
   callsSetTier(tier: string): CallsStatus;
   /** The model that hears calls, when one is installed. */
@@ -59,72 +58,3 @@ export interface CallEnds {
 }
 
 export type Calls = CallSession & CallReplies & CallSubtitles & CallChanges & CallEnds;
-
-const status: CallsStatus = {
-  on: false,
-  recorder: '',
-  error: '',
-  seconds: 0,
-  waiting: 0,
-  tier: null,
-  heardBy: '',
-  heardLang: '',
-  supported: false,
-  from: 'auto',
-  to: '',
-  translator: noTranslator,
-  dub: false,
-  dubOn: false,
-  voice: { has: false, lang: '' },
-  cloud: null,
-  reply: false,
-  replyOn: false,
-  replyLang: '',
-  replyVoice: null,
-  mine: false,
-  mineOn: false,
-  mineEar: '',
-};
-
-/** No call is heard, and none was. */
-export const callsOff: Calls = {
-  callsStatus: () => status,
-  callsStart: () => ({ ...status, error: 'not-supported' }),
-  callsStop: () => status,
-  callsSetTier: () => status,
-  callsTier: () => null,
-  callsTarget: () => '',
-  callsLog: () => ({ list: () => [], read: () => null, remove: () => true }),
-  callsLogId: () => null,
-  callsSummary: async () => ({ ok: false, error: 'gone' }),
-  callsAsk: async () => ({ ok: false, error: 'failed' }),
-
-  callsReplyOn: () => false,
-  replyRec: () => false,
-  replyBegin() {},
-  replyEnd() {},
-  replyCancel() {},
-
-  callsOnScreen: () => false,
-  callsHudInfo: () => ({
-    from: 'auto',
-    to: '',
-    translating: false,
-    translatorMissing: false,
-    noGpu: false,
-    dub: false,
-    dubReady: false,
-    dubOn: false,
-  }),
-  callsLangLists: () => ({ from: [], to: [], now: { from: 'auto', to: '' } }),
-  stop() {},
-
-  duckChanged() {},
-  replyLanguageChanged() {},
-  cloudTurnedOn() {},
-  hideSubtitles() {},
-  settingsChanged() {},
-
-  endAll() {},
-  clearLeftovers() {},
-};

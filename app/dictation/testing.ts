@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { ownerOf } from '../account/owner';
 import { noAgents } from '../agents/testing';
-import { callsOff } from '../calls';
+import { callsOff } from '../calls/off-testing';
 import type { PasteOutcome } from '../insertion/auto-paste';
 import { modelsOff } from '../models/off-testing';
 import { createAccountCall } from '../service/account-call';

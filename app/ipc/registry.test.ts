@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { noAgents } from '../agents/testing';
-import { callsOff } from '../calls';
+import { callsOff } from '../calls/off-testing';
 import { modelsOff } from '../models/off-testing';
 import { mainMethods, mainPushes, type OneWayHandlers } from '../shared/channels';
 import type { ShellWindow } from '../shell/contract';

@@ -2,7 +2,7 @@ import { vi } from 'vitest';
 import { createService } from '../../dev/service/service';
 import { createSignIn } from '../account/sign-in';
 import { noAgents } from '../agents/testing';
-import { callsOff } from '../calls';
+import { callsOff } from '../calls/off-testing';
 import { createBackground } from '../core/background';
 import { modelsOff } from '../models/off-testing';
 import { createAccountCall } from '../service/account-call';

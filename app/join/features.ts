@@ -1,17 +1,47 @@
+import path from 'node:path';
 import { createAgents } from '../agents';
-import { callsOff } from '../calls';
+import { createCalls } from '../calls/create-calls';
 import { createLocalWords } from '../dictation/local/words';
 import { createModels } from '../models/create-models';
+import { createSoundServer } from '../platform/sound-server';
 import { ApiError, NETWORK_ERROR } from '../service/answers';
 import type { AccountParts, Base, Features, Late } from './program';
 
 /** The one place where models, agents and calls join the program. */
-export const joinFeatures = (made: Base & AccountParts, late: Late): Features => ({
-  models: createModels({ ...made, earChanged: (status) => late().mainWindow.send('local-ear', status) }),
-  localWords: createLocalWords(made),
-  agents: joinAgents(made, late),
-  calls: callsOff,
-});
+export function joinFeatures(made: Base & AccountParts, late: Late): Features {
+  const models = createModels({ ...made, earChanged: (status) => late().mainWindow.send('local-ear', status) });
+  const localWords = createLocalWords(made);
+  return {
+    models,
+    localWords,
+    agents: joinAgents(made, late),
+    calls: joinCalls({ ...made, models, localWords }, late),
+  };
+}
+
+function joinCalls(made: Base & AccountParts & Pick<Features, 'models' | 'localWords'>, late: Late) {
+  const { program, platform, texts, shell, localWords } = made;
+  const dictation = () => late().dictation;
+
+  return createCalls({
+    ...made,
+    isLinux: platform.id === 'linux',
+    detectorModel: path.join(program, 'bundled/silero_vad.onnx'),
+    sound: createSoundServer(),
+    t: texts.t,
+    terms: () => localWords.current().terms,
+    recordingActive: () => dictation().recording.recordingActive(),
+    endRecording: () => dictation().recording.endRecording(),
+    isWriting: () => dictation().processingStartedAt() > 0,
+    ownProcesses: shell.app.processIds,
+    pill: {
+      push: (name, payload) => late().pill.push(name, payload),
+      sendHud: (state, extra) => late().pill.sendHud(state, extra),
+      hudLastState: () => late().pill.hudLastState(),
+    },
+    send: (push, payload) => late().mainWindow.send(push, payload),
+  });
+}
 
 function joinAgents(made: Base & AccountParts, late: Late) {
   const { logger, background, userData, session, account, accountCall, apiRequest, fetchSound } = made;

@@ -20,6 +20,9 @@ export type Catalogue = Record<ModelTier, CatalogueEntry>;
 
 export const TIERS = ['fast', 'exact', 'max', 'translate'] as const satisfies ModelTier[];
 
+/** What the fast model knows. */
+export const PARAKEET_LANGS: ReadonlySet<string> = new Set(builtIn.fast.languages);
+
 export const tierOf = (name: string): ModelTier | undefined => TIERS.find((tier) => tier === name);
 
 /** For trying the program with models of one's own. */

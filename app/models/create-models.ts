@@ -1,5 +1,6 @@
 import path from 'node:path';
 import type { Logger } from '../core/logger';
+import { once } from '../core/once';
 import type { PlatformAdapter } from '../platform/contract';
 import type { EarStatus } from '../shared/models';
 import type { LocalModels } from '.';
@@ -18,14 +19,6 @@ export interface ModelsPorts {
   hosts: string;
   platform: Pick<PlatformAdapter, 'run'>;
   earChanged(status: EarStatus): void;
-}
-
-function once<Value>(make: () => Value): () => Value {
-  let made: { value: Value } | undefined;
-  return () => {
-    made ??= { value: make() };
-    return made.value;
-  };
 }
 
 /** What this computer hears, translates and speaks with. Nobody pays for what is never asked for. */

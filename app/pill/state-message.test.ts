@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { callsOff } from '../calls';
+import { callsOff } from '../calls/off-testing';
 import { startPill } from './testing';
 import { hudMacKeys, macKeyLabel } from './texts';
 

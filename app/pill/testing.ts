@@ -1,6 +1,6 @@
 import { vi } from 'vitest';
 import { noAgents } from '../agents/testing';
-import { callsOff } from '../calls';
+import { callsOff } from '../calls/off-testing';
 import { createBackground } from '../core/background';
 import { createTexts } from '../core/i18n';
 import type { AccountState } from '../shared/account';

@@ -110,6 +110,8 @@ export interface HeardLine extends CallLine {
   ms?: number;
   /** The voice went on behind it. */
   cont?: boolean;
+  /** It was said in so many pieces more. */
+  joined?: number;
   failed?: true;
 }
 

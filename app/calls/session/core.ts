@@ -18,6 +18,7 @@ export interface CallsPorts {
   hosts: string;
   /** The detector of speech. */
   detectorModel: string;
+  sound: SoundServer;
   settings: Pick<SettingsKeeper, 'current' | 'saveSettings'>;
   session: { token(): string | null };
   t(key: string): string;
@@ -41,7 +42,6 @@ export interface CallsPorts {
 
 /** What every part of the calls may use. */
 export interface CallsCore extends CallsPorts {
-  sound: SoundServer;
   /** The call that is heard now. */
   current(): CallRun | null;
   /** That one, or the one just over. */

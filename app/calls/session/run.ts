@@ -51,6 +51,8 @@ export interface CallLanguage {
   answered(answer: Heard<unknown>, seconds: number, id?: number): 'again' | 'guessed' | 'stands';
   /** Every finished piece, once its line is known. */
   heard(line: PieceLine<unknown>, seconds: number): void;
+  /** The person has named another one, or leaves it open again. */
+  chosen(): void;
   /** Whether a line may be read aloud; `guessed`: as `answered` told of it. */
   mayVoice(line: { id: number; lang: string; guessed: boolean }): boolean;
 }

@@ -1,0 +1,100 @@
+import path from 'node:path';
+import { quietly } from '../core/background';
+import { once } from '../core/once';
+import type { Calls } from '.';
+import { createCallLog } from './log/log';
+import type { CallsCore, CallsPorts } from './session/core';
+import { createEars } from './session/ears';
+import { createHearAgain } from './session/hear-again';
+import { createLanguages } from './session/languages';
+import type { CallParts } from './session/parts';
+import { partsOff } from './session/parts-off';
+import type { CallRun } from './session/run';
+import { createSession } from './session/session';
+import { createStatus } from './session/status';
+import { createDetectors } from './sound/detector';
+
+/** Calls: heard, written down, translated, read aloud and answered. Until the first one there are only functions. */
+export function createCalls(ports: CallsPorts): Calls {
+  const { logger, settings, pill, isLinux } = ports;
+  let shown: CallRun | null = null;
+
+  const callsLog = once(() =>
+    createCallLog({
+      folder: path.join(ports.userData, 'calls'),
+      log: logger.info,
+      isPrivate: () => settings.current().privateByDefault,
+    }),
+  );
+  const current = () => (shown?.isOn() ? shown : null);
+  const ears = createEars(ports);
+  const languages = createLanguages(ports);
+  const core: CallsCore = {
+    ...ports,
+    ...ears,
+    ...languages,
+    current,
+    shown: () => shown,
+    callsLog,
+    pushState: () => ports.send('calls-state', status.callsStatus()),
+    renewPill() {
+      if (pill.hudLastState() === 'calls') pill.sendHud('idle');
+    },
+  };
+
+  const parts: CallParts = partsOff;
+  const { cloud, assistant, dubbing, replies, ownVoice } = parts;
+
+  const status = createStatus({ ...core, ...ears, parts });
+  const detectors = once(() =>
+    createDetectors({ script: path.join(ports.hosts, 'model-host.js'), model: ports.detectorModel, log: logger.info }),
+  );
+  const hearAgain = once(() => createHearAgain({ ...core, ...ears, ...status }));
+  const session = createSession({
+    ...core,
+    ...ears,
+    ...status,
+    ...parts,
+    detectors,
+    hearAgain: (piece, call) => hearAgain().piece(piece, call),
+    shows(run) {
+      shown = run;
+    },
+  });
+
+  return {
+    ...session,
+    ...replies,
+    callsStatus: () => status.callsStatus(),
+    callsHudInfo: status.callsHudInfo,
+    callsLangLists: languages.callsLangLists,
+    callsTier: ears.callsTier,
+    callsTarget: languages.callsTarget,
+    callsLog,
+    callsLogId: () => current()?.id ?? null,
+    callsSummary: assistant.callsSummary,
+    callsAsk: assistant.callsAsk,
+    callsOnScreen: () => current() !== null && settings.current().callsOverlay,
+    stop() {
+      session.callsStop();
+      core.pushState();
+    },
+
+    duckChanged: dubbing.duckChanged,
+    replyLanguageChanged: replies.replyLanguageChanged,
+    cloudTurnedOn: cloud.refresh,
+
+    endAll() {
+      const flush = () => shown && callsLog().flush();
+      // Whatever fails, the others have the person's sound to give back.
+      for (const end of [() => shown?.capture.stop(), ownVoice.endNow, flush, dubbing.endNow, replies.endNow]) {
+        quietly(end);
+      }
+    },
+    clearLeftovers() {
+      if (!isLinux) return;
+      quietly(dubbing.cleanup);
+      quietly(replies.cleanup);
+    },
+  };
+}

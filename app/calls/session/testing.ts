@@ -1,0 +1,159 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { expect, vi } from 'vitest';
+import type { Recognition, Translation } from '../../models';
+import { modelsOff } from '../../models/off-testing';
+import type { SoundProgramOptions } from '../../platform/sound-server';
+import type { MainPushes } from '../../shared/channels';
+import type { ModelTier } from '../../shared/models';
+import type { PillState } from '../../shared/pill';
+import { DEFAULT_SETTINGS, type Settings } from '../../shared/settings';
+import { createCalls } from '../create-calls';
+import { RATE } from '../samples';
+
+/** What a computer has, and what its models make of each piece. */
+export interface World {
+  settings: Partial<Settings>;
+  installed: readonly ModelTier[];
+  loadedTier: ModelTier | null;
+  freeVram: number | null;
+  hear(samples: Float32Array, options: Recognition): Promise<{ text: string; lang?: string }>;
+  translate(text: string, from: string, to: string, draft: boolean): Promise<Partial<Translation> | null>;
+  isLinux: boolean;
+}
+
+export function modelsOf(world: Pick<World, 'installed' | 'loadedTier' | 'freeVram' | 'hear' | 'translate'>) {
+  const warmed: string[] = [];
+  const off = modelsOff.ear().status();
+  const models = Object.fromEntries(
+    Object.entries(off.models).map(([tier, model]) => [
+      tier,
+      { ...model, installed: world.installed.includes(tier as ModelTier) },
+    ]),
+  ) as typeof off.models;
+  let working = 0;
+  return {
+    warmed,
+    models: {
+      ...modelsOff,
+      freeVram: () => world.freeVram,
+      ear: () => ({
+        ...modelsOff.ear(),
+        status: () => ({ ...off, models, loadedTier: world.loadedTier }),
+        warm: (tier: string, options?: { lane: 'calls' }) => warmed.push(options ? `${tier} (${options.lane})` : tier),
+        async recognize(samples: Float32Array, options: Recognition) {
+          const tier = options.tier as ModelTier;
+          return { ...(await world.hear(samples, options)), ms: 1, seconds: samples.length / RATE, tier };
+        },
+      }),
+      translator: () => ({
+        ...modelsOff.translator(),
+        status: () => ({ ...modelsOff.translator().status(), installed: world.installed.includes('translate') }),
+        warm: async () => warmed.push('translator'),
+        idle: () => working === 0,
+        async translate(text: string, from: string, to: string, { draft = false } = {}) {
+          working += 1;
+          const answer = await world.translate(text, from, to, draft).finally(() => {
+            working -= 1;
+          });
+          return answer && { text, src: 'de', tgt: to, ms: 1, ...answer };
+        },
+      }),
+    },
+  };
+}
+
+/** The calls of a program, on a computer that plays what the test says. */
+export function startCalls(given: Partial<World> = {}) {
+  const world: World = {
+    settings: {},
+    installed: ['fast'],
+    loadedTier: null,
+    freeVram: null,
+    hear: async () => ({ text: 'Hello there.' }),
+    translate: async (text) => ({ text: `[${text}]` }),
+    isLinux: true,
+    ...given,
+  };
+  const settings: Settings = { ...DEFAULT_SETTINGS, uiLanguage: 'en-GB', ...world.settings };
+  const { models, warmed } = modelsOf(world);
+  const sent: [push: string, payload: unknown][] = [];
+  const frames: unknown[] = [];
+  const logged: string[] = [];
+  const recorders: (SoundProgramOptions & { isRunning: boolean })[] = [];
+  let hud: PillState = 'idle';
+
+  const calls = createCalls({
+    logger: {
+      info: (line) => logged.push(String(line)),
+      warn: (line) => logged.push(String(line)),
+      error: expect.fail,
+    },
+    background: (_, work) => void work(),
+    isLinux: world.isLinux,
+    userData: mkdtempSync(path.join(tmpdir(), 'calls-')),
+    hosts: '',
+    detectorModel: '',
+    sound: {
+      watch: () => () => {},
+      defaultSink: async () => 'speakers',
+      start(_: string, __: readonly string[], options: SoundProgramOptions = {}) {
+        const recorder = { ...options, isRunning: true };
+        recorders.push(recorder);
+        const stop = () => {
+          recorder.isRunning = false;
+        };
+        return { isAlive: () => recorder.isRunning, write() {}, finish: stop, stop };
+      },
+    } as unknown as Parameters<typeof createCalls>[0]['sound'],
+    settings: {
+      current: () => settings,
+      saveSettings: (changes) => Object.assign(settings, changes),
+    },
+    session: { token: () => null },
+    t: (key) => key,
+    models,
+    terms: () => ['Ada'],
+    recordingActive: () => false,
+    endRecording() {},
+    isWriting: () => false,
+    ownProcesses: () => [],
+    pill: {
+      push: (name, payload) => name === 'hud-sub' && frames.push(payload),
+      sendHud(state) {
+        hud = state === 'idle' && calls.callsOnScreen() ? 'calls' : state;
+      },
+      hudLastState: () => hud,
+    },
+    send: (push, payload) => sent.push([push, structuredClone(payload)]),
+  });
+
+  async function play(seconds: number, level: number): Promise<void> {
+    const recorder = recorders.findLast(({ isRunning }) => isRunning);
+    for (let at = 0; at < seconds * RATE; at += 960) {
+      const samples = Float32Array.from({ length: 960 }, (_, index) => (index % 2 ? level : -level));
+      recorder?.heard?.(Buffer.from(samples.buffer));
+      await vi.advanceTimersByTimeAsync(60);
+    }
+  }
+
+  return {
+    calls,
+    world,
+    settings,
+    warmed,
+    logged,
+    frames,
+    recorders,
+    hud: () => hud,
+    /** What the window was told. */
+    told: <Push extends keyof MainPushes>(push: Push) =>
+      sent.filter(([name]) => name === push).map(([, payload]) => payload as MainPushes[Push]),
+    /** Somebody speaks, and pauses. */
+    async say(seconds = 1, pause = 0.6): Promise<void> {
+      await play(seconds, 0.2);
+      await play(pause, 0);
+    },
+  };
+}
