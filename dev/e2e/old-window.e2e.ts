@@ -136,3 +136,29 @@ test('finds a dictation, corrects and rewrites it, and brings back one that the 
   await rows(0);
   await rows(1);
 });
+
+test('keeps a note that is written, and brings back one that the service will not delete', async ({
+  desktop,
+  old,
+  service,
+}) => {
+  const { main } = old;
+  await old.signUp('ada@example.org');
+  const account = sampleAccount(service.accounts, 'ada@example.org');
+  const cards = (count: number) => main.until(`document.querySelectorAll('.note-card').length === ${count}`);
+  await main.click('#panel-menu');
+  await main.click('#mm-notes');
+  await cards(2);
+  await main.click('#note-new');
+  await main.until('document.activeElement?.id === "note-body"');
+  await desktop.input.type('Two boats');
+  await main.click('#note-title');
+  await until('the note', () => account.notes.some(({ body }) => body === 'Two boats'));
+
+  service.control.script({ method: 'DELETE', path: '/v1/notes/*', status: 500, delayMs: 1000 });
+  await main.click('.note-card:last-child .note-more');
+  await main.click('#note-menu .is-danger');
+  await main.click('#confirm-yes');
+  await cards(2);
+  await cards(3);
+});

@@ -2,11 +2,10 @@ import { html } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { HistoryEntry } from '../../shared/journal';
 import { spokenCode } from '../../shared/languages';
-import type { TextKey } from '../../texts';
-import { dayBeside, dayOfTime, localDate } from '../kit/day';
 import type { HistoryLang } from '../records/journal';
 import { createHistoryDetail } from './history-detail';
 import { chipsView, icon, type Sheet, when } from './sheet';
+import { dayBucket, historyTime } from './times';
 
 /** From here on the list and an entry have room side by side. */
 const TWO_COLUMNS = 900;
@@ -48,24 +47,6 @@ export function createHistoryPanel(sheet: Sheet) {
     if (!answer.ok && answer.status !== 401) engine.showNotice(text('historyClearFailed'), true);
   }
 
-  function bucket({ created_at }: HistoryEntry): TextKey {
-    const day = dayOfTime(created_at);
-    if (day === localDate()) return 'historySectionToday';
-    return day === dayBeside(localDate(), -1) ? 'historyYesterday' : 'historySectionOlder';
-  }
-
-  function timeOf(entry: HistoryEntry): string {
-    const time = new Date(entry.created_at);
-    if (Number.isNaN(time.getTime())) return '';
-    const day = bucket(entry);
-    if (day === 'historyYesterday') return text(day);
-    const language = engine.language.uiLang();
-    const clock = time.toLocaleTimeString(language, { hour: 'numeric', minute: '2-digit' });
-    return day === 'historySectionToday'
-      ? clock
-      : `${time.toLocaleDateString(language, { weekday: 'short' })} ${clock}`;
-  }
-
   const row = (entry: HistoryEntry) => {
     const { id } = entry;
     const isPinned = journal.isPinned(id);
@@ -77,7 +58,7 @@ export function createHistoryPanel(sheet: Sheet) {
         <button class="grow history-open" @click=${() => detail.open(entry)}>
           <span class="tt">${journal.textOf(entry)}</span>
           <span class="ss">
-            ${timeOf(entry)}
+            ${historyTime(entry.created_at, engine.language)}
             ${when(!AS_SPOKEN.includes(target), () => html`<span class="lp">${text('historyLangPairTarget').replace('%1$s', spokenCode(target).toUpperCase())}</span>`)}
             ${when(entry.voice, () => html`· ${text('historyVoiceBadge')}`)}
           </span>
@@ -102,7 +83,7 @@ export function createHistoryPanel(sheet: Sheet) {
     const pinned = entries.filter(({ id }) => journal.isPinned(id));
     const rest = entries.filter(({ id }) => !journal.isPinned(id));
     const days = (['historySectionToday', 'historyYesterday', 'historySectionOlder'] as const).map(
-      (key) => [key, rest.filter((entry) => bucket(entry) === key)] as const,
+      (key) => [key, rest.filter((entry) => dayBucket(entry.created_at) === key)] as const,
     );
     const sections = [['historySectionPinned', pinned] as const, ...days].filter(([, rows]) => rows.length > 0);
     if (sections.length === 0) return html`<p class="dim">${emptyLine()}</p>`;

@@ -12,6 +12,7 @@ import { createHomePanel } from './home-panel';
 import { createInsightsPanel } from './insights-panel';
 import { createLanguageSheet } from './language-sheet';
 import { createMenus } from './menus';
+import { createNotesPanel } from './notes-panel';
 import { createSettingsPanel } from './settings';
 import { icon, type Sheet, type View, when } from './sheet';
 import { createShowcase } from './showcase';
@@ -29,7 +30,6 @@ const TABS: readonly (readonly [panel: Panel, label: TextKey])[] = [
 const TITLES: Partial<Record<Panel, TextKey>> = {
   you: 'yourStyle',
   words: 'wordsLabel',
-  notes: 'ntTitle',
   support: 'spTitle',
   voice: 'vmsgTitle',
 };
@@ -105,6 +105,7 @@ export function mountSheet(engine: Engine): void {
   const settings = createSettingsPanel(sheet, favourites);
   const history = createHistoryPanel(sheet);
   const insights = createInsightsPanel(sheet);
+  const notes = createNotesPanel(sheet);
 
   const offline = () => html`
     <div class="stage"><h1>${text('offlineTitle')}</h1><p class="dim">${text('offlineHint')}</p><div class="sweep"></div></div>`;
@@ -114,6 +115,7 @@ export function mountSheet(engine: Engine): void {
       dictate: home.view,
       history: history.view,
       stats: insights,
+      notes: notes.view,
       settings,
       welcome,
       auth,
@@ -197,7 +199,7 @@ export function mountSheet(engine: Engine): void {
       </header>
       <main id="panel-${panel}" class="panel">${panelView(panel)}</main>
       <p id="notice" class="toast ${notice?.isError ? 'is-err' : ''}" role="status" ?hidden=${!notice}>${notice?.text}</p>
-      ${languages.view()} ${favourites.view()} ${questionView()}`;
+      ${languages.view()} ${favourites.view()} ${notes.menuView()} ${questionView()}`;
   }
 
   /** One Escape closes one thing. */
@@ -205,7 +207,7 @@ export function mountSheet(engine: Engine): void {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
     if (notices.question()) notices.answer(false);
     else if (favourites.isOpen()) favourites.closeFavLangs();
-    else if (!menus.close()) languages.closeLangSheet();
+    else if (!notes.closeNoteMenu() && !menus.close()) languages.closeLangSheet();
   }
 
   engine.onState(() => {
