@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import koffi from 'koffi';
 import type { Desktop } from './desktop';
 import { LEFT_CONTROL, RIGHT_CONTROL } from './input';
+import { fetchModel, useScriptedModels } from './models';
 import { memoryOf, processesWith } from './processes';
 import { onStage, type Stage } from './stage';
 import { until } from './until';
@@ -87,9 +88,7 @@ interface Times {
 
 let measured: Promise<Times> | undefined;
 
-async function dictations({ desktop, service, murvo }: Stage): Promise<Times> {
-  const answer = { id: 'h1', final_text: 'Done. ', raw_text: 'done', language: 'en' };
-  service.control.script({ path: '/v1/live*', status: 409, times: 0 }, { path: '/v1/dictate', body: answer, times: 0 });
+async function dictations({ desktop, murvo }: Stage): Promise<Times> {
   const editor = await desktop.openEditor();
   await editor.focus();
   const keyboard = openKeyboard(desktop);
@@ -111,13 +110,34 @@ async function dictations({ desktop, service, murvo }: Stage): Promise<Times> {
     await until('the pill to rest', () => pill() === atRest);
   }
   keyboard.close();
-  service.control.reset();
+  return times;
+}
+
+async function heardByService(stage: Stage): Promise<Times> {
+  const { control } = stage.service;
+  const answer = { id: 'h1', final_text: 'Done. ', raw_text: 'done', language: 'en' };
+  control.script({ path: '/v1/live*', status: 409, times: 0 }, { path: '/v1/dictate', body: answer, times: 0 });
+  const times = await dictations(stage);
+  control.reset();
   return times;
 }
 
 function timesOfDictations(stage: Stage): Promise<Times> {
-  measured ??= dictations(stage);
+  measured ??= heardByService(stage);
   return measured;
+}
+
+/** With a scripted model, whose own time does not count. */
+async function heardHere(stage: Stage): Promise<number[]> {
+  const { murvo, service } = stage;
+  await murvo.quit();
+  await useScriptedModels(murvo, service);
+  await murvo.start();
+  await fetchModel(murvo);
+  await murvo.main.evaluate("murvo.saveSettings({ listenOn: 'local' })");
+  const { text } = await dictations(stage);
+  const hearings = [...murvo.log().matchAll(/speech heard in (\d+) ms/g)].slice(-text.length);
+  return text.map((time, at) => time - Number(hearings[at]?.[1]));
 }
 
 /** Rest and memory first: after a dictation the microphone stays open for a while. */
@@ -168,6 +188,14 @@ const rows: Row[] = [
     goal: '250 ms median',
     async measure(stage) {
       const median = quantile((await timesOfDictations(stage)).text, 0.5);
+      return [`${median.toFixed(0)} ms`, median <= 250];
+    },
+  },
+  {
+    what: "key-up to text in the editor with the ear on this computer, without the model's own time",
+    goal: '250 ms median',
+    async measure(stage) {
+      const median = quantile(await heardHere(stage), 0.5);
       return [`${median.toFixed(0)} ms`, median <= 250];
     },
   },
