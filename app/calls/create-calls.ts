@@ -2,6 +2,7 @@ import path from 'node:path';
 import { quietly } from '../core/background';
 import { once } from '../core/once';
 import type { Calls } from '.';
+import { createCloud } from './cloud';
 import { createCallLog } from './log/log';
 import type { CallsCore, CallsPorts } from './session/core';
 import { createEars } from './session/ears';
@@ -42,7 +43,10 @@ export function createCalls(ports: CallsPorts): Calls {
     },
   };
 
-  const parts: CallParts = partsOff;
+  const parts: CallParts = {
+    ...partsOff,
+    ...createCloud({ ...core, dubSay: (...line) => dubbing.dubSay(...line) }),
+  };
   const { cloud, assistant, dubbing, replies, ownVoice } = parts;
 
   const status = createStatus({ ...core, ...ears, parts });

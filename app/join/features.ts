@@ -4,7 +4,7 @@ import { createCalls } from '../calls/create-calls';
 import { createLocalWords } from '../dictation/local/words';
 import { createModels } from '../models/create-models';
 import { createSoundServer } from '../platform/sound-server';
-import { ApiError, NETWORK_ERROR } from '../service/answers';
+import { createInTheirName } from '../service/account-call';
 import type { AccountParts, Base, Features, Late } from './program';
 
 /** The one place where models, agents and calls join the program. */
@@ -44,7 +44,8 @@ function joinCalls(made: Base & AccountParts & Pick<Features, 'models' | 'localW
 }
 
 function joinAgents(made: Base & AccountParts, late: Late) {
-  const { logger, background, userData, session, account, accountCall, apiRequest, fetchSound } = made;
+  const { logger, background, userData, account, apiRequest, fetchSound } = made;
+  const inTheirName = createInTheirName(made);
   const settings = made.settings.current;
   const recording = () => late().dictation.recording;
 
@@ -54,13 +55,7 @@ function joinAgents(made: Base & AccountParts, late: Late) {
     userData,
     fetchSound,
     request: (method, path, options) =>
-      accountCall(
-        (base, token) => apiRequest(base, method, path, { ...options, token }),
-        (failure) => {
-          // With a renewed token the next try gets through.
-          throw failure ?? (session.token() ? new Error(NETWORK_ERROR) : new ApiError(401, 'signed out'));
-        },
-      ),
+      inTheirName((base, token) => apiRequest(base, method, path, { ...options, token })),
     accountState: account.state,
     isMuted: () => settings().agentMuted,
     setMuted: (muted) => made.settings.saveOne('agentMuted', muted),

@@ -1,4 +1,4 @@
-import { statusOf } from './answers';
+import { ApiError, NETWORK_ERROR, statusOf } from './answers';
 
 export interface AccountCallPorts {
   session: { token(): string | null };
@@ -33,3 +33,14 @@ export const createAccountCall =
       return refused(null);
     }
   };
+
+/** For callers who take a refusal as a failure. */
+export type InTheirName = <Reply>(work: AccountWork<Reply>) => Promise<Reply>;
+
+export const createInTheirName =
+  ({ accountCall, session }: Pick<AccountCallPorts, 'session'> & { accountCall: AccountCall }): InTheirName =>
+  (work) =>
+    accountCall(work, (failure): never => {
+      // With a renewed token the next try gets through.
+      throw failure ?? (session.token() ? new Error(NETWORK_ERROR) : new ApiError(401, 'signed out'));
+    });

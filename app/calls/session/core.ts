@@ -3,6 +3,9 @@ import type { Logger } from '../../core/logger';
 import type { SettingsKeeper } from '../../core/settings';
 import type { HeardSpeech, LocalModels } from '../../models';
 import type { SoundServer } from '../../platform/sound-server';
+import type { AccountCall } from '../../service/account-call';
+import type { ApiClient } from '../../service/api-client';
+import type { ApiRequest } from '../../service/api-request';
 import type { MainPushes } from '../../shared/channels';
 import type { PillExtras, PillState } from '../../shared/pill';
 import type { CallLog } from '../log/log';
@@ -21,6 +24,11 @@ export interface CallsPorts {
   sound: SoundServer;
   settings: Pick<SettingsKeeper, 'current' | 'saveSettings'>;
   session: { token(): string | null };
+  deviceIdentity: { current(): string | undefined };
+  apiRequest: ApiRequest;
+  apiClient: Pick<ApiClient, 'noteCreate'>;
+  /** Whoever is refused is signed out by it. */
+  accountCall: AccountCall;
   t(key: string): string;
   models: LocalModels;
   /** The person's dictionary: what an ear should expect. */

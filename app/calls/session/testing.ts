@@ -5,6 +5,7 @@ import { expect, vi } from 'vitest';
 import type { Recognition, Translation } from '../../models';
 import { modelsOff } from '../../models/off-testing';
 import type { SoundProgramOptions } from '../../platform/sound-server';
+import type { RequestOptions } from '../../service/api-request';
 import type { MainPushes } from '../../shared/channels';
 import type { ModelTier } from '../../shared/models';
 import type { PillState } from '../../shared/pill';
@@ -21,6 +22,8 @@ export interface World {
   hear(samples: Float32Array, options: Recognition): Promise<{ text: string; lang?: string }>;
   translate(text: string, from: string, to: string, draft: boolean): Promise<Partial<Translation> | null>;
   isLinux: boolean;
+  /** What the service answers; null: nobody is signed in. */
+  service: ((path: string, asked: RequestOptions) => Promise<unknown>) | null;
 }
 
 export function modelsOf(world: Pick<World, 'installed' | 'loadedTier' | 'freeVram' | 'hear' | 'translate'>) {
@@ -74,8 +77,10 @@ export function startCalls(given: Partial<World> = {}) {
     hear: async () => ({ text: 'Hello there.' }),
     translate: async (text) => ({ text: `[${text}]` }),
     isLinux: true,
+    service: null,
     ...given,
   };
+  const token = () => (world.service ? 'token' : null);
   const settings: Settings = { ...DEFAULT_SETTINGS, uiLanguage: 'en-GB', ...world.settings };
   const { models, warmed } = modelsOf(world);
   const sent: [push: string, payload: unknown][] = [];
@@ -111,7 +116,14 @@ export function startCalls(given: Partial<World> = {}) {
       current: () => settings,
       saveSettings: (changes) => Object.assign(settings, changes),
     },
-    session: { token: () => null },
+    session: { token },
+    deviceIdentity: { current: () => undefined },
+    apiRequest: async (_, __, path, options = {}) => world.service?.(path, options),
+    apiClient: { noteCreate: async (_, __, json) => world.service?.('/v1/notes', { json }) },
+    accountCall: async (work, refused) => {
+      const current = token();
+      return current ? work('', current).catch(refused) : refused(null);
+    },
     t: (key) => key,
     models,
     terms: () => ['Ada'],
