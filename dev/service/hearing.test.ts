@@ -23,11 +23,12 @@ describe.skipIf(cannotHear())('hearing', () => {
     expect((await ask('POST', '/v1/dictate', { form: noise })).status).toBe(422);
   }, 30_000);
 
-  it('hears a call, says its words back, and does not pretend to translate', async () => {
+  it('hears a call, says its words back, and translates those that it knows', async () => {
     const { ask } = await signedIn();
     const piece = (fields: Record<string, string>) =>
       ask('POST', '/v1/calls/cloud/piece', { form: recording(goForward(), { from: 'auto', ...fields }) });
     expect((await piece({ to: 'fr' })).body).toMatchObject({ text: heard.final_text, lang: 'en', translation: '' });
+    expect((await piece({ to: 'de' })).body.translation).toBe('Geh vorwärts zehn Meter.');
 
     const { bytes, headers } = await piece({ to: 'en', voice: '1', speed: '1.2' });
     expect(headers.get('content-type')).toContain('x-murvo-piece');

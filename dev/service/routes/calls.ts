@@ -1,4 +1,5 @@
 import type { Service } from '../context';
+import { translateWords } from '../data/glossary';
 import { type Fields, formBody, formFile, formText, invalid, isRecord, jsonBody, textField } from '../input';
 import { wordsOf } from '../journal';
 import { asWave, speak, VOICE_RATE } from '../speaking';
@@ -61,7 +62,8 @@ export function callsRoutes(service: Service) {
   const { app, ear } = service;
   assistantRoutes(service);
 
-  app.get('/v1/calls/cloud', (c) => c.json({ ok: true, languages: ['en'] }));
+  const how = 'Hears English, and translates it word by word from a small list.';
+  app.get('/v1/calls/cloud', (c) => c.json({ ok: true, languages: ['en'], how }));
 
   app.post('/v1/calls/cloud/piece', async (c) => {
     mayWork(c);
@@ -71,12 +73,13 @@ export function callsRoutes(service: Service) {
     const hearing = ear.open();
     hearing.write((await formFile(form, 'audio')).bytes);
     const text = punctuate((await hearing.end()).lines);
-    const translation = isEnglish(formText(form, 'to') ?? '') ? text : '';
+    const to = formText(form, 'to') ?? '';
+    const translation = isEnglish(to) ? text : translateWords(text, to);
     const heard = { text, lang: 'en', translation, ms: Date.now() - started };
     if (formText(form, 'voice') !== '1') return c.json(heard);
-    if (!translation) return c.json({ ...heard, voice: false, why: 'This small service cannot translate.' });
+    if (!translation) return c.json({ ...heard, voice: false, why: 'This small service cannot translate this.' });
     const speed = Number(formText(form, 'speed') ?? 1) || 1;
-    const sound = await speak(translation, { language: 'en', voice: c.get('account').voice, speed });
+    const sound = await speak(translation, { language: to, voice: c.get('account').voice, speed });
     const line = `${JSON.stringify({ ...heard, voice: true, rate: VOICE_RATE, speed })}\n`;
     return c.body(new Uint8Array(Buffer.concat([Buffer.from(line), sound])), 200, {
       'content-type': 'application/x-murvo-piece',
