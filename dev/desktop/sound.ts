@@ -7,6 +7,8 @@ import { startSoundServer } from './sound-server';
 export interface Sound {
   /** Plays a recording into the virtual microphone and waits for its end. Raw files hold 16 kHz mono samples. */
   speak(file: string): Promise<void>;
+  /** Another program plays it, as a call does the voices of the others. Ends with the recording. */
+  play(file: string): Promise<void>;
   /** The shortest that is worth a dictation. */
   sayWord(): Promise<void>;
   /** What the microphone hears from now on, as 16 kHz mono samples of 16 bits. */
@@ -47,14 +49,16 @@ export async function startSound(session: Session): Promise<Sound> {
   }
   await plugIn();
 
-  async function speak(file: string) {
+  const playInto = (device: string) => async (file: string) => {
     const form = file.endsWith('.raw') ? RAW : [];
-    await session.run('paplay', ['--device=voice', ...form, file], 600_000);
-  }
+    await session.run('paplay', [`--device=${device}`, ...form, file], 600_000);
+  };
+  const speak = playInto('voice');
   const word = path.join(session.home, 'word.raw');
 
   return {
     speak,
+    play: playInto('speakers'),
     async sayWord() {
       if (!existsSync(word)) writeFileSync(word, readFileSync(SPEECH).subarray(0, 32_000));
       await speak(word);
