@@ -116,7 +116,7 @@ export function createDictation(ports: DictationPorts) {
     owner,
     accountCanAct: account.accountCanAct,
     handleDictate: dictate.handleDictate,
-    hearsHere: local.listens,
+    canHear: local.canHear,
     hearKept: local.hearKept,
     tellRecovered: createRecovered({ mainWindow }),
   });

@@ -17,8 +17,8 @@ export interface ResendPorts {
   /** Who is signed in; see `ownerOf`. */
   owner(): string | null;
   handleDictate: Dictate['handleDictate'];
-  /** Whether this computer hears dictations; those that it was to hear go nowhere else. */
-  hearsHere(): boolean;
+  /** Whether this computer has a model. What it was to hear goes nowhere else. */
+  canHear(): boolean;
   hearKept: Dictate['handleDictate'];
   /** To the window, as soon as somebody can see it. */
   tellRecovered(count: number): void;
@@ -47,7 +47,7 @@ export function createResend(ports: ResendPorts) {
   const waiting = (): KeptEntry[] =>
     pendingStore
       .list()
-      .filter(({ id, kind }) => !keptInFlight.has(id) && (kind === 'webm' || ports.hearsHere()))
+      .filter(({ id, kind }) => !keptInFlight.has(id) && (kind === 'webm' || ports.canHear()))
       .filter(({ meta }) => meta.owner === undefined || meta.owner === owner());
 
   /** The one just spoken first, and last what has failed already: it must not stand before the others for ever. */

@@ -209,7 +209,10 @@ describe('speech that this computer cannot hear', () => {
     ear.installed = false;
     await rig.resendKept('the health poll');
     expect(onDisk()).toHaveLength(1);
-    Object.assign(ear, { installed: true, hears: 'there it is' });
+    ear.installed = true;
+    for (let poll = 0; poll < 3; poll++) await rig.resendKept('the health poll');
+    expect(rig.lines.filter((line) => line.startsWith('local ear failed'))).toHaveLength(2);
+    ear.hears = 'there it is';
     await rig.resendKept('Retry on the pill', true);
     expect(rig.pasted).toEqual(['There it is.']);
     expect(onDisk()).toEqual([]);

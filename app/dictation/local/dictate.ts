@@ -125,7 +125,9 @@ export function createDictateHere(ports: DictateHerePorts) {
       outcome.dictationFinished(take, { ok: false });
       return { ok: false, status: 0, message: t('hudFailed') };
     }
-    pendingStore.bump(keptId);
+    // A damaged model stays damaged, and nobody wants to read of it every few seconds.
+    if (options.keptId) pendingStore.leaveToPerson(keptId);
+    else pendingStore.bump(keptId);
     setKeptForRetry(keptId, take.owner);
     const message = t('hudKeptUnheard');
     outcome.dictationFinished(take, { ok: false, error: message, keptId });

@@ -57,9 +57,9 @@ export function createLocalDictation(ports: LocalDictationPorts) {
     return (samples) => ports.ear().recognize(samples, options);
   }
 
+  const canHear = () => ports.ear().status().models[dictationTier(settings())].installed;
   /** Whether dictations are heard here: chosen, and the model is there. */
-  const listens = () =>
-    settings().listenOn === 'local' && ports.ear().status().models[dictationTier(settings())].installed;
+  const listens = () => settings().listenOn === 'local' && canHear();
 
   const takes = createLocalTakes({ logger: ports.logger, recognizer });
   const recordings = createLateRecordings();
@@ -97,6 +97,7 @@ export function createLocalDictation(ports: LocalDictationPorts) {
   return {
     requests: { ...requests, ...takes.requests },
     oneWays: { ...oneWays, ...takes.oneWays },
+    canHear,
     listens,
     report,
     /** Loads the model ahead of its use. */
