@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { WRITTEN_TONES } from '../../../shared/choices';
+import { walkMenu } from '../../kit/walk';
 import type { U2 } from '../u2';
 import type { Dim, DimOption } from './dims';
 import { type Box, placeBeside, placeNear } from './pop-place';
@@ -43,7 +44,6 @@ const NEW: Partial<Record<PickerKey, { title: string; field: string }>> = {
   role: { title: 'Новая роль или профессия', field: 'role-name' },
 };
 
-const STEPS: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1, ArrowRight: 1, ArrowLeft: -1 };
 const EDGE = 8;
 
 export interface PickersPorts {
@@ -101,20 +101,11 @@ export function createPickers(u2: U2, { home, redraw, rewrite, isResult, openWor
     <hr />
     <button class="opt" role="menuitem" @click=${u2.openModels}>${tr('Все модели')}<span class="grow"></span>${ic('right', 'sm')}</button>`;
 
-  function walk(event: KeyboardEvent) {
-    const by = STEPS[event.key];
-    const all = [...(element()?.querySelectorAll('button') ?? [])].filter((button) => !button.closest('[inert]'));
-    if (!by || all.length === 0) return;
-    event.preventDefault();
-    const at = all.findIndex((button) => button.matches(':focus'));
-    all[(at + by + all.length) % all.length]?.focus();
-  }
-
   function view() {
     if (!open) return nothing;
     const { key } = open;
     return html`
-      <div class="menu picker ${key === 'model' ? 'is-models' : ''}" role="menu" aria-label=${tr(TITLES[key])} @keydown=${walk}>
+      <div class="menu picker ${key === 'model' ? 'is-models' : ''}" role="menu" aria-label=${tr(TITLES[key])} @keydown=${walkMenu}>
         <p class="cap">${tr(TITLES[key])}</p>
         ${key === 'model' ? models() : rows(key)}
       </div>`;
