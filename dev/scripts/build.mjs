@@ -72,6 +72,7 @@ async function bundles(dist, settings) {
         benchmark: path.join(root, 'dev/desktop/benchmark.ts'),
         endurance: path.join(root, 'dev/desktop/endurance.ts'),
         floor: path.join(root, 'dev/desktop/floor.ts'),
+        capture: path.join(root, 'app/calls/sound/capture.testing.ts'),
       },
       outdir: path.join(dist, 'dev'),
     },

@@ -36,11 +36,14 @@ describe.skipIf(!existsSync(RECORDINGS))('with the detector', () => {
     const { cutter, pieces } = start({ isJudged: true });
     const detector = detectors.create();
     if (!detector) throw new Error('the model is missing');
-    const { judge } = createJudge(cutter, detector, (line) => expect.fail(line));
-    for (let at = 0; at < sound.length; at += 960) {
-      cutter.push(sound.subarray(at, at + 960));
-      await judge();
+    const { judge, finish } = createJudge(cutter, detector, (line) => expect.fail(line));
+    for (let at = 0; at < sound.length; at += 500) {
+      const samples = sound.subarray(at, at + 500);
+      cutter.push(samples);
+      judge(samples);
+      if (at % 8000 === 0) await finish();
     }
+    await finish();
     cutter.end();
     await detector.rest();
     return pieces;

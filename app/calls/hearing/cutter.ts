@@ -287,8 +287,11 @@ export function createCutter(ports: CutterPorts) {
       append(samples);
       if (!isJudged) look();
     },
-    /** All whole windows that wait for it. */
-    unjudged: () => (isJudged ? slice(judged, end - ((end - judged) % WINDOW)) : new Float32Array()),
+    /** All whole windows that wait for it, when they are that many. */
+    unjudged(least: number): Float32Array {
+      const waiting = isJudged ? Math.floor((end - judged) / WINDOW) : 0;
+      return waiting < least ? new Float32Array() : slice(judged, judged + waiting * WINDOW);
+    },
     /** Whether somebody speaks in each of the next windows. */
     judge(windows: readonly boolean[]): void {
       speech.push(...windows);

@@ -1,3 +1,4 @@
+import { quietly } from '../../core/background';
 import { reasonOf } from '../../core/errors';
 import { RATE } from '../samples';
 import { type Cutter, DEAD_LEVEL, WINDOW } from './cutter';
@@ -5,50 +6,66 @@ import { type Cutter, DEAD_LEVEL, WINDOW } from './cutter';
 /** Tells of each window of 512 samples whether somebody speaks in it. */
 export interface Detector {
   accept(samples: Float32Array): Promise<readonly boolean[]>;
-  /** It forgets what it has heard. */
-  reset(): void;
-  /** Until the next sound. */
+  /** It forgets what it has heard, until the next sound. */
   rest(): void;
 }
 
-/** After a loud voice a detector misses a much quieter one, unless it may forget. */
-const FORGET_AFTER = Math.round((1.5 * RATE) / WINDOW);
+/** By then a detector has done with the last voice. */
+const LONG_QUIET = (2 * RATE) / WINDOW;
+
+/** Windows at a time: each question wakes two processes. While nothing gets louder, nobody waits for the answer. */
+const SOON = 4;
+const STEADY = 16;
+const LOUDER = 1.4;
+
+const levelOf = (sound: Float32Array) => Math.sqrt(sound.reduce((sum, sample) => sum + sample ** 2, 0) / sound.length);
 
 const isDead = (sound: Float32Array) => sound.every((sample) => Math.abs(sample) <= DEAD_LEVEL);
 
+export type Judge = ReturnType<typeof createJudge>;
+
 /** Has a detector judge what a cutter holds. The detector may be late: nothing is lost meanwhile. */
 export function createJudge(cutter: Cutter, detector: Detector, log: (line: string) => void) {
-  let judging: Promise<void> | null = null;
-  let quiet = 0;
-  let knowsNothing = true;
+  let judging = Promise.resolve();
+  let isJudging = false;
+  let quiet = LONG_QUIET;
+  /** Of what plays while nobody speaks. */
+  let usualLevel = 0;
 
   async function listen(sound: Float32Array): Promise<void> {
     // Most of the day a computer plays nothing at all.
-    const isIdle = knowsNothing && isDead(sound);
+    const isIdle = quiet >= LONG_QUIET && isDead(sound);
     const windows = isIdle ? new Array<boolean>(sound.length / WINDOW).fill(false) : await detector.accept(sound);
-    knowsNothing &&= isIdle;
     cutter.judge(windows);
-    for (const speaks of windows) {
-      quiet = speaks ? 0 : quiet + 1;
-      if (quiet !== FORGET_AFTER || cutter.isTalking()) continue;
-      detector.reset();
-      knowsNothing = true;
-    }
+    if (!cutter.isTalking()) usualLevel = levelOf(sound);
+    for (const speaks of windows) quiet = speaks ? 0 : quiet + 1;
   }
 
-  async function judgeAll(): Promise<void> {
+  async function judgeAll(least: number): Promise<void> {
     try {
-      for (let sound = cutter.unjudged(); sound.length > 0; sound = cutter.unjudged()) await listen(sound);
+      for (let sound = cutter.unjudged(least); sound.length > 0; sound = cutter.unjudged(least)) await listen(sound);
     } catch (failure) {
       log(`no detector of speech (${reasonOf(failure)}) - loudness decides`);
       cutter.goOnByLoudness();
     }
-    judging = null;
   }
 
-  detector.reset();
+  // Its process needs a moment to start.
+  quietly(() => detector.accept(new Float32Array()));
   return {
-    /** Whatever waits. Fulfilled when nothing does any more. */
-    judge: (): Promise<void> => (judging ??= judgeAll()),
+    /** What the cutter holds, these samples last. */
+    judge(latest: Float32Array): void {
+      if (isJudging) return;
+      isJudging = true;
+      const isSteady = !cutter.isTalking() && levelOf(latest) <= LOUDER * usualLevel;
+      judging = judgeAll(isSteady ? STEADY : SOON).finally(() => {
+        isJudging = false;
+      });
+    },
+    /** Fulfilled when nothing waits any more. */
+    async finish(): Promise<void> {
+      await judging;
+      await judgeAll(1);
+    },
   };
 }

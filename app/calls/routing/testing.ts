@@ -106,10 +106,9 @@ export async function startComputer(kind: SoundServerKind) {
   };
 }
 
-export async function buildCall(folder: string): Promise<string> {
+export async function buildCall(folder: string, source = 'app/calls/routing/call.testing.ts'): Promise<string> {
   const script = path.join(folder, 'call.mjs');
-  const entryPoints = [path.join(__dirname, 'call.testing.ts')];
-  await esbuild.build({ entryPoints, bundle: true, platform: 'node', format: 'esm', outfile: script });
+  await esbuild.build({ entryPoints: [source], bundle: true, platform: 'node', format: 'esm', outfile: script });
   return script;
 }
 

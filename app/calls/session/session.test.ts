@@ -16,12 +16,13 @@ it('hears a call from its start to its end, in window, pill and record', async (
     installed: ['fast', 'translate'],
     translate: async (text) => ({ text: text.toUpperCase() }),
   });
-  expect(calls.callsStart()).toMatchObject({ on: true, recorder: 'parec', tier: 'fast', from: 'auto', to: 'en' });
+  expect(calls.callsStart()).toMatchObject({ on: true, tier: 'fast', from: 'auto', to: 'en' });
   const again = calls.callsStart();
-  expect([again.on, recorders.length, hud()]).toEqual([true, 1, 'calls']);
+  expect([again.on, hud()]).toEqual([true, 'calls']);
   expect(warmed).toEqual(['fast (calls)', 'translator']);
   const id = calls.callsLogId() ?? '';
   await say();
+  expect([told('calls-state').at(-1)?.recorder, recorders.length]).toEqual(['parec', 1]);
   expect(finished(told('calls-line'))).toMatchObject([{ id: 1, text: 'Hello there.', mark: [] }]);
   expect(told('calls-trans').at(-1)).toMatchObject({ id: 1, text: 'HELLO THERE.', draft: false, src: 'de', mark: [] });
   expect(told('calls-level').at(-1)).toBe(0);

@@ -142,6 +142,8 @@ export function startCalls(given: Partial<World> = {}) {
   });
 
   async function play(seconds: number, level: number): Promise<void> {
+    // The recorder starts once the output is known.
+    await vi.advanceTimersByTimeAsync(0);
     const recorder = recorders.findLast(({ isRunning }) => isRunning);
     for (let at = 0; at < seconds * RATE; at += 960) {
       const samples = Float32Array.from({ length: 960 }, (_, index) => (index % 2 ? level : -level));

@@ -12,7 +12,7 @@ afterEach(() => {
 });
 
 /** A sound server that runs what it is told, and a capture that hears through it. */
-function start(ports: Partial<CapturePorts> = {}) {
+async function start(ports: Partial<CapturePorts> = {}) {
   const programs: { command: string; source: string; isRunning: boolean; options: SoundProgramOptions }[] = [];
   const server = { output: 'speakers', changed: (_events: string) => {} };
   const logged: string[] = [];
@@ -41,6 +41,7 @@ function start(ports: Partial<CapturePorts> = {}) {
   });
   capture.onLine((line) => lines.push(line));
   capture.start();
+  await vi.advanceTimersByTimeAsync(0);
   const recorder = () => programs.findLast(({ isRunning }) => isRunning);
   return {
     capture,
@@ -66,39 +67,39 @@ function start(ports: Partial<CapturePorts> = {}) {
 }
 
 describe('the recorder', () => {
-  it('is the other one when the best is missing, or ends before it has heard anything', () => {
-    const missing = start();
+  it('is the other one when the best is missing, or ends before it has heard anything', async () => {
+    const missing = await start();
     missing.end('parec is not on this computer', true);
     expect(missing.capture.state()).toMatchObject({ on: true, recorder: 'pw-record', error: '' });
     missing.end('pw-record is not on this computer', true);
     expect(missing.capture.state()).toMatchObject({ on: true, recorder: '', error: 'no-recorder' });
 
-    const broken = start();
+    const broken = await start();
     broken.end('parec stopped (1)');
     expect(broken.recorder()).toMatchObject({ command: 'pw-record', source: '{ stream.capture.sink = true }' });
     broken.end('pw-record is not on this computer', true);
     expect(broken.capture.state().error).toBe('');
-    vi.advanceTimersByTime(1500);
+    await vi.advanceTimersByTimeAsync(1500);
     expect(broken.recorder()?.command).toBe('parec');
   });
 
   it('comes back after a sound server that restarts, but not for ever', async () => {
-    const { play, end, recorder, programs, capture } = start();
+    const { play, end, recorder, programs, capture } = await start();
     await play(0.1);
     for (let death = 1; death <= 5; death++) {
       end('parec stopped (1)');
       expect(recorder()).toBeUndefined();
-      vi.advanceTimersByTime(1500);
+      await vi.advanceTimersByTimeAsync(1500);
       expect(recorder()?.command).toBe('parec');
     }
     end('parec stopped (1)');
-    vi.advanceTimersByTime(10_000);
+    await vi.advanceTimersByTimeAsync(10_000);
     expect(capture.state()).toMatchObject({ on: true, recorder: '', error: 'recorder-died' });
     expect(programs).toHaveLength(6);
   });
 
   it('follows the output that the person switches to, unless it has a source of its own', async () => {
-    const { server, programs, capture, logged, recorder } = start();
+    const { server, programs, capture, logged, recorder } = await start();
     const switchTo = async (output: string) => {
       server.output = output;
       for (let event = 0; event < 3; event++) server.changed("Event 'change' on server #4294967295\n");
@@ -122,12 +123,12 @@ describe('the recorder', () => {
     capture.setDevice('');
     await switchTo('headphones');
     expect(programs).toHaveLength(5);
-    expect(recorder()?.source).toBe('@DEFAULT_MONITOR@');
+    expect(recorder()?.source).toBe('headphones.monitor');
   });
 
   it('takes samples that come in parts or are none', async () => {
     const levels: number[] = [];
-    const { recorder, capture } = start();
+    const { recorder, capture } = await start();
     capture.onLevel((level) => levels.push(level));
     const bytes = Buffer.from(Float32Array.from({ length: 480 }, (_, at) => [Number.NaN, 2, -3][at % 3] ?? 0).buffer);
     recorder()?.options.heard?.(bytes.subarray(0, 6));
@@ -139,7 +140,7 @@ describe('the recorder', () => {
 
 describe('the lines', () => {
   it('show words while they are said, and the whole at the end', async () => {
-    const { play, lines, capture } = start();
+    const { play, lines, capture } = await start();
     await play(1.5);
     expect(capture.state()).toMatchObject({ on: true, talking: true, quietS: 0 });
     await play(0.6, 0);
@@ -153,7 +154,7 @@ describe('the lines', () => {
 
   it('wait while the person dictates, but not for ever', async () => {
     let held = true;
-    const { play, lines, capture } = start({ held: () => held });
+    const { play, lines, capture } = await start({ held: () => held });
     await play(1);
     await play(0.6, 0);
     expect(lines).toEqual([]);
@@ -170,7 +171,7 @@ describe('the lines', () => {
 
   it('come for what was being said at the stop, and tell of what could not be heard', async () => {
     const heard: PieceMeta[] = [];
-    const { play, lines, capture, logged, recorder } = start({
+    const { play, lines, capture, logged, recorder } = await start({
       drafts: false,
       async recognize(_, meta) {
         heard.push(meta);
@@ -200,7 +201,7 @@ describe('the lines', () => {
   });
 
   it('have no full stop where the voice went on', async () => {
-    const { play, lines } = start({ drafts: false });
+    const { play, lines } = await start({ drafts: false });
     await play(8.1);
     expect(lines).toEqual([expect.objectContaining({ text: 'a final', cont: true })]);
   });

@@ -5,7 +5,7 @@ import { createEmitter } from '../../shell/events';
 import { ask } from '../ask';
 import { type Cutter, createCutter, type Lengths } from '../hearing/cutter';
 import { createEarQueue, type HeardPiece, type Recognize } from '../hearing/ear-queue';
-import { createJudge, type Detector } from '../hearing/judge';
+import { createJudge, type Detector, type Judge } from '../hearing/judge';
 import { createRecorder, type RecorderError } from './recorder';
 
 export type CaptureState = Required<
@@ -97,12 +97,12 @@ export function createCapture(ports: CapturePorts) {
       wantsDraft,
       drafted: queue.draft,
     });
-    return { cutter, judge: detector && createJudge(cutter, detector, log).judge };
+    return { cutter, judge: detector && createJudge(cutter, detector, log) };
   }
 
   function push(samples: Float32Array): void {
     hearing?.cutter.push(samples);
-    hearing?.judge?.();
+    hearing?.judge?.judge(samples);
   }
 
   function state(): CaptureState {
@@ -123,7 +123,7 @@ export function createCapture(ports: CapturePorts) {
 
   /** What was said until then is still heard. */
   async function end({ cutter, judge }: Hearing): Promise<void> {
-    await judge?.();
+    await judge?.finish();
     cutter.end();
     if (!hearing) detector?.rest();
   }
@@ -160,5 +160,5 @@ export function createCapture(ports: CapturePorts) {
 
 interface Hearing {
   cutter: Cutter;
-  judge: (() => Promise<void>) | null;
+  judge: Judge | null;
 }

@@ -30,14 +30,11 @@ export function createDetectors({ script, model, log }: DetectorsPorts) {
         return null;
       }
       let loaded: ReturnType<typeof load> | null = null;
-      let forget = false;
 
       async function hear(samples: Float32Array): Promise<boolean[]> {
         loaded ??= load();
         const { detect } = await loaded;
-        const fresh = forget;
-        forget = false;
-        return detect(samples, fresh);
+        return detect(samples);
       }
 
       return {
@@ -49,9 +46,6 @@ export function createDetectors({ script, model, log }: DetectorsPorts) {
             loaded = null;
             return hear(samples);
           }
-        },
-        reset() {
-          forget = true;
         },
         async rest() {
           const resting = loaded;

@@ -19,15 +19,17 @@ const START_MS = 3000;
 /** A switch of the output comes as several events. */
 const SETTLED_MS = 300;
 
-/** All that the computer plays is what its default output's monitor hears. */
-const parec = (source: string) => [
-  `--device=${source || '@DEFAULT_MONITOR@'}`,
+/** The output by its name: PipeWire takes "@DEFAULT_MONITOR@" for the microphone. */
+const parec = (source: string, output: string) => [
+  `--device=${source || (output ? `${output}.monitor` : '@DEFAULT_MONITOR@')}`,
   ...['--format=float32le', `--rate=${RATE}`, '--channels=1', '--raw', '--latency-msec=60'],
   ...['--client-name=Murvo', "--stream-name=Murvo: the computer's sound"],
 ];
+/** It knows outputs, and no monitors: asked for one, it would record the microphone too. */
 const pwRecord = (source: string) => [
   ...['--rate', `${RATE}`, '--channels', '1', '--format', 'f32'],
-  ...(source ? ['--target', source] : ['-P', '{ stream.capture.sink = true }']),
+  ...(source ? ['--target', source.replace(/\.monitor$/, '')] : []),
+  ...(!source || source.endsWith('.monitor') ? ['-P', '{ stream.capture.sink = true }'] : []),
   '-',
 ];
 /** The best one first. */
@@ -57,12 +59,14 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
   let isOn = false;
   let source = device;
   let running: { program: SoundProgram; index: number } | null = null;
+  /** Counts what was started and stopped, for answers that come too late. */
+  let turn = 0;
   let restarts = 0;
   let restart: NodeJS.Timeout | undefined;
   /** These have brought sound: when one ends, it is the sound server that has gone. */
   const proven = new Set<string>();
   let error: RecorderError = '';
-  /** The default output that is heard; empty: whatever comes next is another one. */
+  /** The default output, as it was when the recorder started. */
   let output = '';
   let stopWatching = () => {};
 
@@ -71,8 +75,24 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
     changed();
   }
 
+  function halt(): void {
+    turn += 1;
+    clearTimeout(restart);
+    running?.program.stop();
+    running = null;
+  }
+
+  async function run(index: number): Promise<void> {
+    halt();
+    const mine = turn;
+    const now = source ? '' : ((await sound.defaultSink()) ?? '');
+    if (mine !== turn) return;
+    output = now;
+    record(index);
+  }
+
   /** `ended`: a better one that is on this computer, but ended at once. */
-  function run(index: number, ended: number | null = null): void {
+  function record(index: number, ended: number | null = null): void {
     const recorder = RECORDERS[index];
     if (!recorder) {
       if (ended === null) {
@@ -84,7 +104,7 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
     const { command, parameters } = recorder;
     const read = createReader();
     const began = Date.now();
-    const program = sound.start(command, parameters(source), {
+    const program = sound.start(command, parameters(source, output), {
       heard(bytes) {
         proven.add(command);
         heard(read(bytes));
@@ -93,9 +113,9 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
         log(reason);
         running = null;
         const hasStarted = proven.has(command) || Date.now() - began >= START_MS;
-        if (isMissing) run(index + 1, ended);
+        if (isMissing) record(index + 1, ended);
         else if (hasStarted || index + 1 === RECORDERS.length) died(index);
-        else run(index + 1, index);
+        else record(index + 1, index);
       },
     });
     running = { program, index };
@@ -113,14 +133,8 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
     restart = setTimeout(() => {
       // The sound server may have gone with it, and who told of its outputs with that.
       if (!device) watchOutput();
-      run(index);
+      quietly(() => run(index));
     }, RESTART_AFTER_MS);
-  }
-
-  function halt(): void {
-    clearTimeout(restart);
-    running?.program.stop();
-    running = null;
   }
 
   function watchOutput(): void {
@@ -129,25 +143,19 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
     const stop = sound.watch((events) => {
       if (!events.includes('on server')) return;
       clearTimeout(settled);
-      settled = setTimeout(followOutput, SETTLED_MS);
+      settled = setTimeout(() => quietly(followOutput), SETTLED_MS);
     });
     stopWatching = () => {
       clearTimeout(settled);
       stop();
     };
-    quietly(async () => {
-      output = (await sound.defaultSink()) ?? '';
-    });
   }
 
   async function followOutput(): Promise<void> {
     const now = await sound.defaultSink();
     if (!isOn || source || !now || now === output) return;
     log(`the output is now ${now} (was ${output || '?'})`);
-    output = now;
-    const index = running?.index ?? 0;
-    halt();
-    run(index);
+    await run(running?.index ?? 0);
   }
 
   return {
@@ -156,7 +164,7 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
       restarts = 0;
       error = '';
       if (process.platform === 'linux') {
-        run(0);
+        quietly(() => run(0));
         if (!device) watchOutput();
       } else fail('not-supported');
     },
@@ -169,12 +177,10 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
     setSource(next: string): void {
       if (next === source) return;
       source = next;
-      output = '';
       log(`the sound is read from ${source || 'the default output'} now`);
       if (!isOn) return;
-      halt();
       restarts = 0;
-      run(0);
+      quietly(() => run(0));
     },
     name: () => (running ? (RECORDERS[running.index]?.command ?? '') : ''),
     error: () => error,

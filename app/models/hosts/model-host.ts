@@ -222,9 +222,8 @@ export function createModelHost({ name, script, log, isUrgent = false }: ModelHo
       async loadDetector(settings: DetectorSettings) {
         const { work, release } = await load('speech.detector', { settings });
         return {
-          /** Whether somebody speaks, for each 512 samples. `forget`: what it heard before plays no part. */
-          detect: async (samples: Float32Array, forget = false) =>
-            (await work('speech.detect', { samples, forget })) as boolean[],
+          /** Whether somebody speaks, for each 512 samples. */
+          detect: async (samples: Float32Array) => (await work('speech.detect', { samples })) as boolean[],
           release,
         };
       },

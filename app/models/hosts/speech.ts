@@ -5,6 +5,7 @@ import {
   createRecognizer,
   createSynthesizer,
   type DetectorSettings,
+  RATE,
   type RecognizerFiles,
   type Speech,
   type VoiceFiles,
@@ -29,15 +30,24 @@ export async function loadVoice({ files }: Record<string, unknown>): Promise<Hel
   };
 }
 
+/** After a loud voice it misses a much quieter one, unless it forgets. That is a second and a half. */
+const FORGET_AFTER = Math.round((1.5 * RATE) / WINDOW);
+
 /** Answers for each window of its sound. */
 export function loadDetector({ settings }: Record<string, unknown>): Held {
   const { accept, reset } = createDetector(settings as DetectorSettings);
+  let quiet = 0;
+  const judge = (window: Float32Array) => {
+    const speaks = accept(window);
+    quiet = speaks ? 0 : quiet + 1;
+    if (quiet === FORGET_AFTER) reset();
+    return speaks;
+  };
   return {
-    work({ samples, forget }) {
-      if (forget) reset();
+    work({ samples }) {
       const sound = isSound(samples) ? samples : new Float32Array();
       return Array.from({ length: Math.floor(sound.length / WINDOW) }, (_, at) =>
-        accept(sound.slice(at * WINDOW, (at + 1) * WINDOW)),
+        judge(sound.slice(at * WINDOW, (at + 1) * WINDOW)),
       );
     },
   };
