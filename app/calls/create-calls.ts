@@ -45,7 +45,11 @@ export function createCalls(ports: CallsPorts): Calls {
 
   const parts: CallParts = {
     ...partsOff,
-    ...createCloud({ ...core, dubSay: (...line) => dubbing.dubSay(...line) }),
+    ...createCloud({
+      ...core,
+      canHearHere: () => ears.callsTier() !== null,
+      dubSay: (...line) => dubbing.dubSay(...line),
+    }),
   };
   const { cloud, assistant, dubbing, replies, ownVoice } = parts;
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { pause } from '../../core/pause';
 import type { HeardSpeech } from '../../models';
+import { ApiError } from '../../service/answers';
 import type { HeardLine } from '../../shared/calls';
 import type { CloudPiece } from '../session/parts';
 import type { CallLanguage, CallRun } from '../session/run';
@@ -40,6 +41,7 @@ function start(hear: () => Promise<string>, language: Partial<CallLanguage> = {}
       callsTarget: () => 'ru',
       laneRecognize: async () => ({ text: await hear() }) as HeardSpeech,
       cloudActive: () => true,
+      canHearHere: () => true,
       client: {
         async piece(_, from) {
           named.push(from);
@@ -142,4 +144,24 @@ it('goes on with this computer’s ear while the service can’t be reached', as
   await say(1, 2);
   const texts = told('calls-line').flatMap(({ draft, text }) => (draft ? [] : text));
   expect(texts).toEqual(['Hello there.', 'Guten Tag.']);
+});
+
+it('loses no words while a service that alone can hear them is away for a moment', async () => {
+  const troubles = [new Error('network error'), new ApiError(503, 'busy'), new ApiError(429, 'busy')];
+  const { calls, say, told } = startCalls({
+    settings: inCloud,
+    installed: [],
+    async service(path) {
+      const trouble = path.endsWith('/piece') && troubles.shift();
+      if (trouble) throw trouble;
+      return words;
+    },
+  });
+  calls.callsStart();
+  await say(1, 6);
+  expect(told('calls-line')).toMatchObject([{ id: 1, text: 'Guten Tag.' }]);
+  // What it refuses for good is told at once.
+  troubles.push(new ApiError(402, 'no more'));
+  await say(1, 1);
+  expect(told('calls-line').at(-1)).toMatchObject({ id: 2, text: '', failed: true });
 });

@@ -1,16 +1,19 @@
 import { reasonOf } from '../../core/errors';
 import { pause } from '../../core/pause';
 import { PARAKEET_LANGS } from '../../models/catalogue';
+import { isRefusal } from '../../service/answers';
 import { baseOf, cloudSameLang } from '../hearing/letters';
 import { saysTheSame } from '../hearing/same-words';
 import { createSentences, type Heard, type HearOptions, type SentenceLine } from '../hearing/sentences';
 import { RATE } from '../samples';
 import type { CallsCore } from '../session/core';
-import type { CloudCall, CloudClient, VoicedTranslation } from '../session/parts';
+import type { CloudCall, CloudClient, CloudPiece, VoicedTranslation } from '../session/parts';
 import type { CallRun } from '../session/run';
 
 export interface CloudCallPorts extends Pick<CallsCore, 'logger' | 'models' | 'callsTarget' | 'laneRecognize'> {
   cloudActive(): boolean;
+  /** This computer has a model that hears calls. */
+  canHearHere(): boolean;
   client: Pick<CloudClient, 'piece'>;
   dubSay: VoicedTranslation['dubSay'];
 }
@@ -30,10 +33,15 @@ const CLOUD_SHAPE = { pauseEnd: 0.5, softMax: 4, hardMax: 9 };
 const OWN_EAR_MS = 400;
 const SAME_WAIT_MS = 700;
 
+/** Without a model here a busy service, or a connection that is lost for a moment, would cost words. */
+const TRY_AGAIN_MS = 1500;
+const LONGEST_TROUBLE_MS = 60_000;
+
 /** One call, heard and translated by the service. */
 export function createCloudCall(ports: CloudCallPorts, run: () => CallRun): CloudCall {
   const { logger, models, callsTarget, client } = ports;
   let lastLang = '';
+  let troubleSince: number | null = null;
 
   function trace(line: string): void {
     if (process.env.MURVO_CALLS_TRACE === '1') logger.info(`calls trace: ${line}`);
@@ -50,12 +58,26 @@ export function createCloudCall(ports: CloudCallPorts, run: () => CallRun): Clou
     );
   }
 
+  async function ask(...piece: Parameters<CloudClient['piece']>): Promise<CloudPiece> {
+    try {
+      const heard = await client.piece(...piece);
+      troubleSince = null;
+      return heard;
+    } catch (failure) {
+      troubleSince ??= Date.now();
+      const isLong = Date.now() - troubleSince >= LONGEST_TROUBLE_MS;
+      if (isLong || isRefusal(failure) || ports.canHearHere() || !ports.cloudActive()) throw failure;
+    }
+    await pause(TRY_AGAIN_MS);
+    return ask(...piece);
+  }
+
   type Asked = Omit<HearOptions, 'id'> & Partial<Pick<HearOptions, 'id'>>;
   async function hear(samples: Float32Array, { from, to, context, id, apart }: Asked): Promise<Heard<Tag>> {
     const { language } = run();
     if (id !== undefined) language.hears(id, apart);
     const heardHere = hearHere(samples, from, to);
-    const { serverMs, ...heard } = await client.piece(samples, from, to, context);
+    const { serverMs, ...heard } = await ask(samples, from, to, context);
     const verdict = from === 'auto' ? language.answered(heard, samples.length / RATE, id) : 'stands';
     if (verdict === 'again') return hear(samples, { from: language.toName(), to, context });
 

@@ -6,6 +6,7 @@ import { createAssistant } from './assistant';
 import { createCloudWay } from './way';
 
 export interface CloudPorts extends CallsCore {
+  canHearHere(): boolean;
   dubSay: VoicedTranslation['dubSay'];
 }
 

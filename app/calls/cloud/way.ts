@@ -12,6 +12,7 @@ export interface CloudWayPorts extends CallsCore {
   inTheirName: InTheirName;
   /** Keeps its connections between two pieces. */
   pool: Dispatcher;
+  canHearHere(): boolean;
   dubSay: VoicedTranslation['dubSay'];
 }
 

@@ -106,16 +106,13 @@ it('tells when a piece was not heard at all, and opens nothing for one that says
 });
 
 it('reads nothing of a call that is over', async () => {
-  const { piece, said, reset, flush, forget, asked } = start({ 1: 'one', 2: 'one two' });
+  const { piece, said, flush, forget, asked } = start({ 1: 'one', 2: 'one two' });
   await piece(0, 1);
   const late = piece(1.5, 1);
-  reset();
-  expect(await late).toMatchObject({ id: 2, own: true, text: '' });
-  await piece(0, 1);
   flush({ drop: true });
-  await piece(0, 1);
+  expect(await late).toMatchObject({ id: 1, own: false, text: 'one two' });
   flush();
-  expect(said).toEqual(['one']);
+  expect(said).toEqual([]);
   forget();
   await piece(5, 1);
   expect(asked.at(-1)?.context).toEqual([]);

@@ -76,7 +76,7 @@ export type Sentences<Tag> = ReturnType<typeof createSentences<Tag>>;
 /**
  * Puts the pieces of a sentence together, so that it is translated and read aloud as a whole: each line once, as soon as
  * it is long enough, the call is quiet, or it has waited for too long. How a piece ends tells nothing, since the service
- * closes each as if it were a sentence.
+ * closes each as if it were a sentence. Every call has its own.
  */
 export function createSentences<Tag>(ports: SentencesPorts<Tag>) {
   const log = (line: string) => ports.log(`calls sentences: ${line}`);
@@ -84,8 +84,6 @@ export function createSentences<Tag>(ports: SentencesPorts<Tag>) {
   let open: Sentence<Tag> | null = null;
   let hold: NodeJS.Timeout | undefined;
   let context: string[] = [];
-  /** Answers of an earlier call belong to nobody. */
-  let call = 0;
 
   const lineOf = ({ sound, cont, ...line }: Sentence<Tag>): SentenceLine<Tag> => line;
 
@@ -162,21 +160,17 @@ export function createSentences<Tag>(ports: SentencesPorts<Tag>) {
   return {
     /** One after the other. Fails when the piece could not be heard at all. */
     async piece(piece: Piece, languages: { from: string; to: string }): Promise<PieceLine<Tag>> {
-      const mine = call;
-      const nothing = { ...lineOf(alone(piece)), own: true, sound: piece.samples };
       const first = open && fits(open, piece) ? open : null;
       // Its voice depends on this hearing now.
       if (first) clearTimeout(hold);
       else settle();
 
       let heard = first && (await hearWhole(first, piece, languages));
-      if (mine !== call) return nothing;
       // Meanwhile the way has changed: what the first part said is out.
       const isOut = heard !== null && open !== first;
       if (!heard) {
         settle();
         heard = await hear(alone(piece), languages, first?.id);
-        if (mine !== call) return nothing;
       }
       if (heard.text && !isOut) take(heard);
       return { ...lineOf(heard), own: heard.id === piece.id, sound: heard.sound };
@@ -185,12 +179,6 @@ export function createSentences<Tag>(ports: SentencesPorts<Tag>) {
     flush({ drop = false } = {}): void {
       if (drop) close();
       else settle();
-    },
-    /** A new call. */
-    reset(): void {
-      call += 1;
-      close();
-      context = [];
     },
     /** The lines so far were heard in a wrong language. */
     forget(): void {
