@@ -1,5 +1,5 @@
 import { html, nothing } from 'lit-html';
-import { WRITTEN_TONES } from '../../../shared/choices';
+import { type AUDIENCES, WRITTEN_TONES } from '../../../shared/choices';
 import { walkMenu } from '../../kit/walk';
 import type { U2 } from '../u2';
 import type { Dim, DimOption } from './dims';
@@ -14,6 +14,18 @@ const TITLES: Record<PickerKey, string> = {
   model: 'Кто пишет текст',
 };
 
+/** How it is written to those that everybody has. */
+export const WHO_HINT: Record<(typeof AUDIENCES)[number], string> = {
+  none: 'Ваша обычная манера',
+  boss: 'Уважительно, по делу, коротко',
+  client: 'Вежливо, понятно, с заботой',
+  colleague: 'По-рабочему, но просто',
+  friend: 'Неформально, тепло, можно шутить',
+  family: 'Тепло, заботливо, по-домашнему',
+  partner: 'Лично, нежно, легко',
+  official: 'Официально, точно, нейтрально',
+};
+
 const PICK_HINT: Partial<Record<PickerKey, Partial<Record<string, string>>>> = {
   tone: {
     none: 'Как вы говорите, только чисто',
@@ -25,16 +37,7 @@ const PICK_HINT: Partial<Record<PickerKey, Partial<Record<string, string>>>> = {
     concise: 'Только суть',
     my_voice: 'Как пишете именно вы',
   },
-  who: {
-    none: 'Ваша обычная манера',
-    boss: 'Уважительно, по делу, коротко',
-    client: 'Вежливо, понятно, с заботой',
-    colleague: 'По-рабочему, но просто',
-    friend: 'Неформально, тепло, можно шутить',
-    family: 'Тепло, заботливо, по-домашнему',
-    partner: 'Лично, нежно, легко',
-    official: 'Официально, точно, нейтрально',
-  },
+  who: WHO_HINT,
   role: { '': 'Пишет как есть, без ремесла' },
 };
 

@@ -2,6 +2,7 @@ import { joinJournal } from './journal';
 import { joinNotes } from './notes';
 import { joinSettings } from './settings';
 import { joinStats } from './stats';
+import { joinWords } from './words';
 
 /** The modules of the other screens, in the order they join. */
-export const SCREENS = [joinJournal, joinStats, joinNotes, joinSettings] as const;
+export const SCREENS = [joinJournal, joinStats, joinNotes, joinSettings, joinWords] as const;

@@ -1,0 +1,62 @@
+import { html, nothing } from 'lit-html';
+import { onEnter } from '../../../kit/fields';
+import type { U2 } from '../../u2';
+
+export interface TermsOptions {
+  id: string;
+  placeholder: string;
+  /** Characters a word has at most. */
+  most: number;
+  words(): readonly string[];
+  /** Tells the person what came of it, and gives whether the word is in the list. */
+  add(word: string): Promise<boolean>;
+  remove(word: string): Promise<unknown>;
+}
+
+/** A list of words that are added and taken out one by one. */
+export function createTerms(u2: U2, draw: () => void, { id, placeholder, most, words, add, remove }: TermsOptions) {
+  const { ic, tr } = u2;
+  const field = () => document.querySelector<HTMLInputElement>(`#${id}`);
+
+  async function enter() {
+    const input = field();
+    if (!input) return;
+    const word = input.value.trim();
+    input.focus();
+    if (!word) return u2.toast(tr('Сначала впишите слово'), null, 'err');
+    // Free for the next one at once; what did not get in comes back.
+    input.value = '';
+    const added = add(word);
+    draw();
+    const list = input.closest('.card')?.querySelector('.terms');
+    list?.scrollTo(0, list.scrollHeight);
+    if (!(await added) && !input.value) input.value = word;
+  }
+
+  function takeOut(word: string, { currentTarget }: Event) {
+    remove(word);
+    draw();
+    // The last one took the keyboard with it.
+    if (currentTarget instanceof Element && !currentTarget.isConnected) field()?.focus();
+  }
+
+  return () => html`
+    <div class="field add">
+      <input id=${id} maxlength=${most} dir="auto" placeholder=${tr(placeholder)} aria-label=${tr(placeholder)}
+        @keydown=${(event: KeyboardEvent) => onEnter(event, enter)} />
+      <button class="round is-sm" aria-label=${tr('Добавить слово')} @click=${enter}>${ic('plus')}</button>
+    </div>
+    ${
+      words().length > 0
+        ? html`
+          <ul class="terms">
+            ${words().map(
+              (word) => html`
+                <li class="term"><span class="cut" dir="auto">${word}</span>
+                  <button aria-label="${tr('Убрать')} ${word}" @click=${(event: Event) => takeOut(word, event)}>${ic('x')}</button>
+                </li>`,
+            )}
+          </ul>`
+        : nothing
+    }`;
+}
