@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import koffi from 'koffi';
+import { measureCapture } from './capture-load';
 import type { Desktop } from './desktop';
 import { LEFT_CONTROL, RIGHT_CONTROL } from './input';
 import { fetchModel, useScriptedModels } from './models';
@@ -206,6 +207,14 @@ const rows: Row[] = [
       await timesOfDictations(stage);
       await pause(20_000);
       return compareMemory(stage, 1.5);
+    },
+  },
+  {
+    what: 'processor for the sound of a call, while nobody speaks and while somebody does',
+    goal: 'under 2 % and 5 % of one core',
+    async measure({ desktop }) {
+      const { noise, speech } = await measureCapture(desktop);
+      return [`${noise.toFixed(1)} %, ${speech.toFixed(1)} %`, noise < 2 && speech < 5];
     },
   },
 ];
