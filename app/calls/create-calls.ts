@@ -9,10 +9,10 @@ import { createEars } from './session/ears';
 import { createHearAgain } from './session/hear-again';
 import { createLanguages } from './session/languages';
 import type { CallParts } from './session/parts';
-import { partsOff } from './session/parts-off';
 import type { CallRun } from './session/run';
 import { createSession } from './session/session';
 import { createStatus } from './session/status';
+import { createVoices } from './session/voices';
 import { createDetectors } from './sound/detector';
 
 /** Calls: heard, written down, translated, read aloud and answered. Until the first one there are only functions. */
@@ -43,20 +43,19 @@ export function createCalls(ports: CallsPorts): Calls {
     },
   };
 
-  const parts: CallParts = {
-    ...partsOff,
-    ...createCloud({
-      ...core,
-      canHearHere: () => ears.callsTier() !== null,
-      dubSay: (...line) => dubbing.dubSay(...line),
-    }),
-  };
-  const { cloud, assistant, dubbing, replies, ownVoice } = parts;
-
-  const status = createStatus({ ...core, ...ears, parts });
   const detectors = once(() =>
     createDetectors({ script: path.join(ports.hosts, 'model-host.js'), model: ports.detectorModel, log: logger.info }),
   );
+  const { cloud, assistant } = createCloud({
+    ...core,
+    canHearHere: () => ears.callsTier() !== null,
+    dubSay: (...line) => dubbing.dubSay(...line),
+  });
+  const voices = createVoices({ ...core, cloud, createDetector: () => detectors().create() });
+  const parts: CallParts = { cloud, assistant, ...voices };
+  const { dubbing, replies, ownVoice } = parts;
+
+  const status = createStatus({ ...core, ...ears, parts });
   const hearAgain = once(() => createHearAgain({ ...core, ...ears, ...status }));
   const session = createSession({
     ...core,

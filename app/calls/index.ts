@@ -36,7 +36,8 @@ export interface CallReplies {
   /** One is being recorded. */
   replyRec(): boolean;
   replyBegin(): void;
-  replyEnd(): void;
+  /** Over when the pill has nothing more to say of it. */
+  replyEnd(): Promise<void>;
   replyCancel(): void;
 }
 

@@ -73,6 +73,9 @@ const HUD_CHIP_MS = 3800;
 /** At rest the pill shows what else there is to see. */
 const AT_REST: readonly PillState[] = ['idle', 'agent', 'calls'];
 
+/** What it shows of a reply. */
+const REPLYING: readonly PillState[] = ['recording', 'processing', 'notice'];
+
 /** How a dictation ends for the pill, the journal and the log. */
 export function createOutcome(ports: OutcomePorts) {
   const { logger, t, takes, pill } = ports;
@@ -81,6 +84,10 @@ export function createOutcome(ports: OutcomePorts) {
   let lastWritten = 0;
 
   function rest(): void {
+    if (takes.replying()) {
+      if (pill.hudLastState() !== 'notice') pill.sendHud('processing', { busy: t('hudReplyBusy') });
+      return;
+    }
     const take = takes.waitedFor();
     if (take) pill.sendHud('processing', take.busy ? { busy: take.busy } : {});
     else pill.sendHud('idle');
@@ -180,6 +187,13 @@ export function createOutcome(ports: OutcomePorts) {
     nothingComes(take: Take): void {
       takes.comesToNothing(take);
       if (!takes.open()) rest();
+    },
+
+    /** The pill may show something else by now. */
+    replyOver(take: Take): void {
+      const isShown = takes.ownsPill(take) && REPLYING.includes(pill.hudLastState());
+      takes.comesToNothing(take);
+      if (isShown) rest();
     },
 
     /** The person waits longer than usual, and is told why. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { callsOff } from '../calls/off-testing';
 import type { ApiRequest } from '../service/api-request';
 import { type Rig, type RigOptions, startDictation } from './testing';
 
@@ -216,6 +217,36 @@ describe('after the key-up', () => {
     expect(rig.hud()).toMatchObject({ state: 'error' });
     expect(rig.recording.pageHoldsSpeech()).toBe(false);
   });
+});
+
+it('the pill tells of a reply into a call until that is said, whatever becomes of an older dictation', async () => {
+  const ends: (() => void)[] = [];
+  let isReplying = false;
+  const reply = {
+    ...callsOff,
+    callsReplyOn: () => isReplying,
+    replyRec: () => isReplying,
+    replyEnd: () => new Promise<void>((end) => ends.push(end)),
+  };
+  const fail: (() => void)[] = [];
+  const rig = startDictation({
+    apiRequest: () => new Promise((_, reject) => fail.push(() => reject(new Error('refused')))),
+    ports: { reply },
+  });
+  await record(rig, 1000);
+  void handOver(rig);
+  await pass(0);
+  isReplying = true;
+  await record(rig, 1000);
+  rig.pill.push({ state: 'notice', notice: '→ Ja.' });
+  for (const end of fail) end();
+  await pass(1000);
+  expect(rig.hud()).toEqual({ state: 'notice', notice: '→ Ja.' });
+  for (const end of ends) end();
+  await pass(0);
+  expect(rig.hud()?.state).toBe('idle');
+  await pass(1000);
+  expect(rig.hud()?.state).toBe('error');
 });
 
 it('sends what a page had streamed before it died, as private as it was', async () => {

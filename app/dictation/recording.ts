@@ -1,4 +1,5 @@
 import type { CallReplies } from '../calls';
+import { quietly } from '../core/background';
 import { MAX_RECORD_MS, MIN_RECORD_MS } from '../core/constants';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
@@ -178,11 +179,16 @@ export function createRecording(ports: RecordingPorts) {
     });
   }
 
+  function endReply(take: Take): void {
+    takes.replies(take);
+    quietly(() => reply.replyEnd().finally(() => outcome.replyOver(take)));
+  }
+
   function endRecording() {
     const take = takes.open();
     if (!take) return;
     close();
-    if (reply.replyRec()) return reply.replyEnd();
+    if (reply.replyRec()) return endReply(take);
     if (take.phase === 'opening') {
       logger.info('released before recording could start; nothing captured');
       return outcome.nothingComes(take);

@@ -4,7 +4,7 @@ export interface Take {
   readonly number: number;
   /** Whose words these are; they never go out under another account. */
   readonly owner: string | null;
-  phase: 'opening' | 'recording' | 'handing over' | 'processing' | 'over';
+  phase: 'opening' | 'recording' | 'handing over' | 'processing' | 'replying' | 'over';
   /** The page has really recorded something. */
   heard: boolean;
   /** Its length counts from here. */
@@ -79,6 +79,13 @@ export function createTakes() {
       for (const other of handingOver()) if (other.number < take.number) comesToNothing(other);
       return take;
     },
+    /** It was said into a call: until that is done, the pill tells of nothing older. */
+    replies(take: Take) {
+      take.phase = 'replying';
+      take.heard = true;
+      remember(take);
+    },
+    replying: () => ended.some((take) => take.phase === 'replying' && ownsPill(take)),
     /** A recording of an earlier time goes out once more. */
     resent(owner: string | null): Take {
       const take = remember(create('processing', owner));

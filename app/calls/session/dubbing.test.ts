@@ -1,79 +1,101 @@
-import { afterEach, expect, it, vi } from 'vitest';
-import type { Synth } from '../sound/pacing';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { SoundServer } from '../../platform/sound-server';
+import { DEFAULT_SETTINGS, type Settings } from '../../shared/settings';
 import { createDubbing, type DubbingPorts } from './dubbing';
+import type { CloudClient } from './parts';
+import type { CallRun } from './run';
+import { modelsOf } from './testing';
 
-afterEach(() => vi.unstubAllEnvs());
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
 
-const spoken = { samples: new Float32Array(), sampleRate: 16_000 };
-
-function start(given: Partial<DubbingPorts> = {}) {
-  const stop = vi.fn();
-  const createQueue = vi.fn<DubbingPorts['createQueue']>(() => ({ line() {}, stop, behind: () => 0 }));
-  const dubbing = createDubbing({
-    logger: { info() {} },
-    settings: () => ({ callsDub: true }),
-    callsTarget: () => 'de',
-    callIsOn: () => true,
-    cloudWanted: () => false,
-    cloudActive: () => false,
-    voiceStatusFor: (lang) => ({ has: true, lang, installed: true, espeak: true }),
-    cloudSynth: async () => spoken,
-    localSynth: async () => spoken,
-    createQueue,
-    play() {},
-    ...given,
-  });
-  return { ...dubbing, createQueue, stop };
+interface Given {
+  settings?: Partial<Settings>;
+  voices?: string[];
+  target?: string;
+  isInCall?: boolean;
+  cloud?: boolean;
+  voice?: CloudClient['voice'];
 }
 
-const noVoice = (lang: string) => ({ has: true, lang, installed: false, espeak: true });
-
-it.each<[why: string, given: Partial<DubbingPorts>, wanted: boolean]>([
-  ['with a voice on this computer', {}, true],
-  ['without a voice', { voiceStatusFor: noVoice }, false],
-  ['with the service’s voice', { voiceStatusFor: noVoice, cloudWanted: () => true }, true],
-  ['switched off', { settings: () => ({ callsDub: false }) }, false],
-  ['shown as spoken', { callsTarget: () => '' }, false],
-  ['without a call', { callIsOn: () => false }, false],
-])('a translation is read aloud only when it can be: %s', (_, given, wanted) => {
-  expect(start(given).dubWanted()).toBe(wanted);
-});
-
-it('never takes the real sound’s way in a check with its own sound', () => {
-  vi.stubEnv('MURVO_CALLS_DEVICE', 'null');
-  expect(start().dubWanted()).toBe(false);
-  vi.stubEnv('MURVO_CALLS_ROUTE_REAL', '1');
-  expect(start().dubWanted()).toBe(true);
-});
-
-it('chooses the voice line by line', async () => {
-  const said: string[] = [];
-  const voice =
-    (name: string): Synth =>
-    async (text) => {
-      said.push(`${name}: ${text}`);
-      return spoken;
-    };
-  let cloud = true;
-  const dubbing = start({ cloudActive: () => cloud, cloudSynth: voice('cloud'), localSynth: voice('local') });
-  expect(dubbing.dubber()).toBe(dubbing.dubber());
-  const synth = dubbing.createQueue.mock.calls[0]?.[0].synth;
-  await synth?.('one', 'de', {});
-  cloud = false;
-  await synth?.('two', 'de', {});
-  expect(said).toEqual(['cloud: one', 'local: two']);
-});
-
-it('stops reading and lets go of the player, also of a dead one', () => {
-  const { dubber, dubStop, setPlayer, player, stop } = start();
-  dubStop();
-  dubber();
-  const kill = vi.fn(() => {
-    throw new Error('no such process');
+/** On a computer whose sound server is away. */
+function start({ settings, voices = ['de'], target = 'de', isInCall = true, cloud = false, voice }: Given = {}) {
+  const follow = vi.fn(async () => {
+    throw new Error('no answer');
   });
-  setPlayer({ proc: { stdin: null, kill }, rate: 1, device: '', dead: true });
-  dubStop();
-  dubStop();
-  expect(kill).toHaveBeenCalledExactlyOnceWith('SIGTERM');
-  expect([player(), stop.mock.calls.length]).toEqual([null, 2]);
+  const { models } = modelsOf({
+    installed: [],
+    loadedTier: null,
+    freeVram: null,
+    hear: async () => ({ text: '' }),
+    translate: async () => null,
+    voices,
+  });
+  const warnings: string[] = [];
+  const dubbing = createDubbing({
+    logger: { info() {}, warn: (line) => warnings.push(String(line)), error: expect.fail },
+    isLinux: true,
+    userData: '',
+    sound: { follow } as unknown as SoundServer,
+    settings: { current: () => ({ ...DEFAULT_SETTINGS, callsDub: true, ...settings }) } as DubbingPorts['settings'],
+    models,
+    current: () => (isInCall ? ({} as CallRun) : null),
+    callsTarget: () => target,
+    pushState() {},
+    renewPill() {},
+    cloud: { cloudWanted: () => cloud, cloudActive: () => cloud, client: () => ({ voice }) as CloudClient },
+  });
+  return { dubbing, warnings };
+}
+
+it.each<[why: string, given: Given, tries: number]>([
+  ['with a voice on this computer', {}, 1],
+  ['without a voice', { voices: ['fr'] }, 0],
+  ['with the service’s voice', { voices: [], cloud: true }, 1],
+  ['switched off', { settings: { callsDub: false } }, 0],
+  ['shown as spoken', { target: '' }, 0],
+  ['without a call', { isInCall: false }, 0],
+])('takes the sound’s way only for a translation that can be read aloud: %s', async (_, given, tries) => {
+  const { dubbing, warnings } = start(given);
+  dubbing.applyDub();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(warnings).toHaveLength(tries);
+});
+
+it('never takes the real sound’s way in a check with its own sound', async () => {
+  vi.stubEnv('MURVO_CALLS_DEVICE', 'null');
+  const { dubbing, warnings } = start();
+  dubbing.applyDub();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(warnings).toEqual([]);
+});
+
+it('tries again for a while when the sound server is not there yet', async () => {
+  const { dubbing, warnings } = start();
+  dubbing.applyDub();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(warnings).toHaveLength(7);
+  expect(warnings[0]).toBe("calls: the voice could not take the sound's way (no answer)");
+  dubbing.begin();
+  dubbing.applyDub();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(warnings).toHaveLength(14);
+});
+
+it('lets this computer’s voice stand in for the service’s, but never says a beginning twice', async () => {
+  const failing = (soundFirst: boolean): CloudClient['voice'] =>
+    vi.fn(async (_, __, { onChunk }) => {
+      if (soundFirst) onChunk?.(new Float32Array(9), 9);
+      throw new Error('cut off');
+    });
+  const options = { onChunk() {} };
+  const { dubbing } = start({ voice: failing(false) });
+  expect((await dubbing.cloudSynth('Ja', 'de', options)).samples.length).toBeGreaterThan(0);
+  await expect(dubbing.cloudSynth('Oui', 'fr', options)).rejects.toThrow('cut off');
+  await expect(start({ voice: failing(true) }).dubbing.cloudSynth('Ja', 'de', options)).rejects.toThrow('cut off');
 });

@@ -17,6 +17,12 @@ function nameOf(code: string, language: string): string {
   return name.charAt(0).toLocaleUpperCase(language) + name.slice(1);
 }
 
+/** A language in its own words. */
+export function langLabel(code: string): string {
+  const name = nameOf(code, code);
+  return name.toLowerCase() === code.toLowerCase() ? code.toUpperCase() : name;
+}
+
 /** Both sides' languages, as the person chose them. */
 export function createLanguages({ settings }: Pick<CallsPorts, 'settings'>) {
   const uiLanguage = () => baseOf(settings.current().uiLanguage) || 'en';

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { expect, vi } from 'vitest';
 import type { Recognition, Translation } from '../../models';
 import { modelsOff } from '../../models/off-testing';
-import type { SoundProgramOptions } from '../../platform/sound-server';
+import type { SoundProgramOptions, SoundServer } from '../../platform/sound-server';
 import type { RequestOptions } from '../../service/api-request';
 import type { MainPushes } from '../../shared/channels';
 import type { ModelTier } from '../../shared/models';
@@ -24,9 +24,16 @@ export interface World {
   isLinux: boolean;
   /** What the service answers; null: nobody is signed in. */
   service: ((path: string, asked: RequestOptions) => Promise<unknown>) | null;
+  /** The languages that have a voice. What it says lasts a second. */
+  voices: readonly string[];
+  /** Else one that only brings what `play` plays. */
+  sound?: SoundServer;
 }
 
-export function modelsOf(world: Pick<World, 'installed' | 'loadedTier' | 'freeVram' | 'hear' | 'translate'>) {
+export function modelsOf(
+  world: Pick<World, 'installed' | 'loadedTier' | 'freeVram' | 'hear' | 'translate'> & Partial<Pick<World, 'voices'>>,
+) {
+  const { voices = [] } = world;
   const warmed: string[] = [];
   const off = modelsOff.ear().status();
   const models = Object.fromEntries(
@@ -63,9 +70,24 @@ export function modelsOf(world: Pick<World, 'installed' | 'loadedTier' | 'freeVr
           return answer && { text, src: 'de', tgt: to, ms: 1, ...answer };
         },
       }),
+      voice: () => ({
+        ...modelsOff.voice(),
+        langOf: (lang: string) => lang,
+        status: () => ({ espeak: true, voices: Object.fromEntries(voices.map((id) => [id, voiceOf(id)])) }),
+        installed: (lang: string) => voices.includes(lang),
+        espeakOk: () => true,
+        synth: async () => ({ samples: tone(VOICE_HZ, 1), sampleRate: RATE, ms: 1 }),
+      }),
     },
   };
 }
+
+const voiceOf = (id: string) => ({ id, installed: true, bytes: 1, downloading: null, error: null });
+
+export const VOICE_HZ = 1000;
+
+export const tone = (hertz: number, seconds: number): Float32Array =>
+  Float32Array.from({ length: seconds * RATE }, (_, at) => Math.sin((2 * Math.PI * hertz * at) / RATE) / 2);
 
 /** The calls of a program, on a computer that plays what the test says. */
 export function startCalls(given: Partial<World> = {}) {
@@ -78,6 +100,7 @@ export function startCalls(given: Partial<World> = {}) {
     translate: async (text) => ({ text: `[${text}]` }),
     isLinux: true,
     service: null,
+    voices: [],
     ...given,
   };
   const token = () => (world.service ? 'token' : null);
@@ -87,6 +110,7 @@ export function startCalls(given: Partial<World> = {}) {
   const frames: unknown[] = [];
   const logged: string[] = [];
   const recorders: (SoundProgramOptions & { isRunning: boolean })[] = [];
+  const pill: [state: PillState, extra: unknown][] = [];
   let hud: PillState = 'idle';
 
   const calls = createCalls({
@@ -100,18 +124,20 @@ export function startCalls(given: Partial<World> = {}) {
     userData: mkdtempSync(path.join(tmpdir(), 'calls-')),
     hosts: '',
     detectorModel: '',
-    sound: {
-      watch: () => () => {},
-      defaultSink: async () => 'speakers',
-      start(_: string, __: readonly string[], options: SoundProgramOptions = {}) {
-        const recorder = { ...options, isRunning: true };
-        recorders.push(recorder);
-        const stop = () => {
-          recorder.isRunning = false;
-        };
-        return { isAlive: () => recorder.isRunning, write() {}, finish: stop, stop };
-      },
-    } as unknown as Parameters<typeof createCalls>[0]['sound'],
+    sound:
+      world.sound ??
+      ({
+        watch: () => () => {},
+        defaultSink: async () => 'speakers',
+        start(_: string, __: readonly string[], options: SoundProgramOptions = {}) {
+          const recorder = { ...options, isRunning: true };
+          recorders.push(recorder);
+          const stop = () => {
+            recorder.isRunning = false;
+          };
+          return { isAlive: () => recorder.isRunning, write() {}, finish: stop, stop };
+        },
+      } as unknown as SoundServer),
     settings: {
       current: () => settings,
       saveSettings: (changes) => Object.assign(settings, changes),
@@ -133,7 +159,8 @@ export function startCalls(given: Partial<World> = {}) {
     ownProcesses: () => [],
     pill: {
       push: (name, payload) => name === 'hud-sub' && frames.push(payload),
-      sendHud(state) {
+      sendHud(state, extra) {
+        pill.push([state, extra]);
         hud = state === 'idle' && calls.callsOnScreen() ? 'calls' : state;
       },
       hudLastState: () => hud,
@@ -161,6 +188,7 @@ export function startCalls(given: Partial<World> = {}) {
     frames,
     recorders,
     hud: () => hud,
+    pill,
     /** What the window was told. */
     told: <Push extends keyof MainPushes>(push: Push) =>
       sent.filter(([name]) => name === push).map(([, payload]) => payload as MainPushes[Push]),

@@ -1,0 +1,78 @@
+import { PARAKEET_LANGS } from '../../models/catalogue';
+import type { CallsCore } from './core';
+import type { CloudWay, SaidHow } from './parts';
+import type { ReplyVoice } from './reply-voice';
+
+export interface ReplyWordsPorts extends Pick<CallsCore, 'settings' | 'models' | 'laneRecognize' | 'callsWhisperTier'> {
+  cloud: Pick<CloudWay, 'cloudActive' | 'client'>;
+}
+
+export interface SpokenReply {
+  samples: Float32Array;
+  /** The person's language, and the other side's. */
+  mine: string;
+  theirs: string;
+  voice: Pick<ReplyVoice, 'play'>;
+  /** The words to say are known, before any sound. `follows`: their voice comes with them. */
+  known(words: string, follows: boolean): void;
+}
+
+export interface ReplyWords {
+  text: string;
+  /** What is to be said to the other side. */
+  words: string;
+  /** From the key-up. */
+  heardMs: number;
+  translatedMs: number;
+}
+
+/** What the person has said, and how the other side would say it. The service may voice it in the same answer. */
+export function createReplyWords(ports: ReplyWordsPorts) {
+  const { settings, models, cloud } = ports;
+
+  function saidHow(): SaidHow {
+    const { callsSaidTone, callsSaidTo, defaultTone, defaultAudience } = settings.current();
+    return { tone: callsSaidTone || defaultTone || 'none', audience: callsSaidTo || defaultAudience || 'none' };
+  }
+
+  async function hearInCloud({ samples, mine, theirs, voice, known }: SpokenReply, since: () => number) {
+    let heard = { text: '', translation: '', ms: 0 };
+    try {
+      const answer = await cloud.client().pieceVoiced(samples, mine, theirs, [], saidHow(), {
+        onPiece({ text, translation, voiced }) {
+          heard = { text, translation, ms: since() };
+          known(translation || text, voiced && text !== '' && translation !== '');
+        },
+        onChunk: voice.play,
+      });
+      if (!heard.text) heard = { text: answer.text, translation: answer.translation, ms: since() };
+    } catch {
+      // What is missing is heard, translated or voiced in another way.
+    }
+    return heard;
+  }
+
+  async function hearHere(samples: Float32Array, mine: string): Promise<string> {
+    const whisper = ports.callsWhisperTier();
+    const isBetter = whisper && (models.ear().status().loadedTier === whisper || !PARAKEET_LANGS.has(mine));
+    const { text } = isBetter
+      ? await models.ear().recognize(samples, { tier: whisper, language: mine, prompt: '' })
+      : await ports.laneRecognize(samples);
+    return text.trim();
+  }
+
+  /** Null: there were none. */
+  return async (reply: SpokenReply): Promise<ReplyWords | null> => {
+    const began = Date.now();
+    const since = () => Date.now() - began;
+    const { samples, mine, theirs } = reply;
+    const inCloud = cloud.cloudActive() ? await hearInCloud(reply, since) : { text: '', translation: '', ms: 0 };
+    const text = inCloud.text || (await hearHere(samples, mine));
+    if (!text) return null;
+    const heardMs = inCloud.text ? inCloud.ms : since();
+    if (inCloud.translation) return { text, words: inCloud.translation, heardMs, translatedMs: inCloud.ms };
+    const translation = await models.translator().translate(text, mine, theirs);
+    const words = (!translation?.same && translation?.text) || text;
+    return { text, words, heardMs, translatedMs: since() };
+  };
+}
