@@ -1,5 +1,8 @@
 import { defineConfig } from 'vitest/config';
 
+/** They take long, and most of a computer. */
+const REAL = ['{app,dev}/**/*.real.test.ts'];
+
 export default defineConfig({
   test: {
     projects: [
@@ -7,8 +10,21 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['app/**/*.test.ts', 'dev/**/*.test.ts'],
+          exclude: REAL,
           globalSetup: 'dev/scripts/test-folder.ts',
           testTimeout: 10_000,
+        },
+      },
+      {
+        test: {
+          // With the real speech libraries and sound servers.
+          name: 'real',
+          include: REAL,
+          globalSetup: 'dev/scripts/test-folder.ts',
+          // Some watch times, which a machine busy with something else can miss once.
+          retry: 1,
+          testTimeout: 60_000,
+          maxWorkers: 4,
         },
       },
       {

@@ -71,6 +71,7 @@ command(async () => {
     step('lint', check('biome', ['check', '--error-on-warnings', '.'])),
     step('unit tests', tests('unit')),
   ]);
+  await step('tests with real libraries and sound', tests('real'));
   // Alone, because they measure how quickly the program reacts.
   await step('end-to-end tests', tests('e2e'));
   const { passed, failed, skipped } = total;
