@@ -31,17 +31,17 @@ export function wavFromFloat(samples: Float32Array, rate = RATE): Buffer {
   wave.writeUInt16LE(16, 34);
   wave.write('data', 36);
   wave.writeUInt32LE(2 * samples.length, 40);
-  for (const [index, sample] of samples.entries()) {
+  samples.forEach((sample, index) => {
     const level = Math.max(-1, Math.min(1, sample));
     wave.writeInt16LE(Math.round(level * (level < 0 ? 32_768 : 32_767)), HEADER + 2 * index);
-  }
+  });
   return wave;
 }
 
 /** 16-bit samples; of several channels the first one. */
 export function floatFromPcm(bytes: Buffer, channels = 1): Float32Array {
   const frames = channels > 0 ? Math.floor(bytes.length / 2 / channels) : 0;
-  return Float32Array.from({ length: frames }, (_, index) => bytes.readInt16LE(2 * index * channels) / 32_768);
+  return new Float32Array(frames).map((_, index) => bytes.readInt16LE(2 * index * channels) / 32_768);
 }
 
 /** What can't be read has no samples. */
