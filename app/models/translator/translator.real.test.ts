@@ -217,10 +217,12 @@ it('translates with the real library, again after that was killed in mid-line, a
     await translate();
     vi.advanceTimersByTime(10 * MINUTE);
     await vi.waitFor(() => expect(translator.status().loaded).toBe(false), { interval: 10 });
-    await new Promise(setImmediate);
-    vi.advanceTimersByTime(MINUTE);
-    // With it goes all that the library took.
-    expect(host.running()).toBe(false);
+    // With it goes all that the library took, once the process has told that it let go.
+    const isOver = () => {
+      vi.advanceTimersByTime(MINUTE);
+      expect(host.running()).toBe(false);
+    };
+    await vi.waitFor(isOver, { interval: 10 });
   } finally {
     host.stop();
   }
