@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { NoteRecord } from '../../shared/notes';
 import { ask } from '../kit/ask';
-import { createNotes, type NotesPorts } from './notes';
+import { createNotes, type NotesPorts, noteMatches, noteName } from './notes';
 import { answeredLater, bridge, REFUSED } from './testing';
 
 const note = (id: string, title = id, body = ''): NoteRecord => ({
@@ -90,4 +90,21 @@ it('shows a new note though the list cannot be read', async () => {
   expect(await notes.createNote('')).toEqual({ ok: true, id: 'n' });
   await later();
   expect(titles()).toEqual(['new', 'a']);
+});
+
+it.each([
+  [{ title: ' Boats ', body: 'Two' }, 'Boats'],
+  [{ title: '', body: '\n\n  First line\r\nsecond' }, 'First line'],
+  [{ title: ' ', body: ' \n ' }, ''],
+])('names %o "%s"', (given, name) => {
+  expect(noteName(given)).toBe(name);
+});
+
+it('searches title and text as one', () => {
+  const given = { title: 'Winter tyres', body: 'Shelf 31' };
+  expect(['TYRES shelf', ' winter ', 'shelf winter'].map((query) => noteMatches(given, query))).toEqual([
+    true,
+    true,
+    false,
+  ]);
 });

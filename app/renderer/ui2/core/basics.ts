@@ -5,14 +5,10 @@ declare module '../u2' {
   interface U2 {
     /** Tells whether the text is on the clipboard now. */
     copyText(text: string): Promise<boolean>;
-    /** Fits a field to the text in it. */
-    grow(field: HTMLTextAreaElement): void;
   }
 }
 
-const FIELD_LEAST = 92;
-
-export const joinBasics: Join<'copyText' | 'grow'> = ({ api }) => ({
+export const joinBasics: Join<'copyText'> = ({ api }) => ({
   async copyText(text) {
     const answer = await ask(() => api.copyToClipboard(text));
     if (answer) return answer.ok !== false;
@@ -20,9 +16,5 @@ export const joinBasics: Join<'copyText' | 'grow'> = ({ api }) => ({
       () => true,
       () => false,
     );
-  },
-  grow(field) {
-    field.style.height = '';
-    field.style.height = `${Math.max(FIELD_LEAST, field.scrollHeight + 2)}px`;
   },
 });

@@ -118,7 +118,8 @@ export const joinSettings: Join = (u2) => {
         <span class="kbd">${isCapturing ? '…' : u2.keyLabel(language.hotkeyLabel(stored)) || '—'}</span>
         ${tr(isCapturing ? 'Нажмите кнопку или сочетание' : 'Изменить')}
       </button>`;
-    return row({ icon: 'mouse', title: tr('Кнопка'), line: tr('Нажмите — и говорите в любом окне'), control });
+    const line = isCapturing ? '' : tr('Нажмите — и говорите в любом окне');
+    return row({ icon: 'mouse', title: tr('Кнопка'), line, control });
   }
 
   function holding() {
