@@ -225,12 +225,12 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
       },
       () => {
         clearTimeout(timer);
-        timer = setTimeout(() => {
-          watch();
-          lookSoon();
-        }, SERVER_AWAY_MS);
+        timer = setTimeout(watch, SERVER_AWAY_MS);
       },
     );
+    // Nobody tells of what has come before the server was listened to.
+    hasNewStream = true;
+    lookSoon();
     stopWatching = () => {
       clearTimeout(timer);
       stop();

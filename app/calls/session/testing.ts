@@ -24,7 +24,7 @@ export interface World {
   isLinux: boolean;
   /** What the service answers; null: nobody is signed in. */
   service: ((path: string, asked: RequestOptions) => Promise<unknown>) | null;
-  /** The languages that have a voice. What it says lasts a second. */
+  /** The languages that have a voice. What it says lasts two seconds. */
   voices: readonly string[];
   /** Else one that only brings what `play` plays. */
   sound?: SoundServer;
@@ -76,7 +76,7 @@ export function modelsOf(
         status: () => ({ espeak: true, voices: Object.fromEntries(voices.map((id) => [id, voiceOf(id)])) }),
         installed: (lang: string) => voices.includes(lang),
         espeakOk: () => true,
-        synth: async () => ({ samples: tone(VOICE_HZ, 1), sampleRate: RATE, ms: 1 }),
+        synth: async () => ({ samples: tone(VOICE_HZ, 2), sampleRate: RATE, ms: 1 }),
       }),
     },
   };

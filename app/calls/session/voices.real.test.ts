@@ -1,12 +1,15 @@
 import { readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { SPEECH } from '../../../dev/desktop/sound';
 import { installedSoundServers } from '../../../dev/desktop/sound-server';
 import { run } from '../../platform/run';
 import { createSoundServer, type SoundServer } from '../../platform/sound-server';
 import { type Computer, startComputer, wait } from '../routing/testing';
 import { RATE } from '../samples';
 import { startCalls, VOICE_HZ } from './testing';
+
+const RAW = ['--raw', '--format=s16le', `--rate=${RATE}`, '--channels=1'];
 
 let computer: Computer;
 afterEach(async () => {
@@ -50,8 +53,7 @@ describe.each(installedSoundServers())('with %s', (kind) => {
   /** Another program records, as in a call: seconds of the voice that it has heard. */
   function listen(...device: string[]) {
     const file = path.join(computer.session.makeFolder('heard'), `${device}.raw`);
-    const raw = ['--raw', '--format=s16le', `--rate=${RATE}`, '--channels=1', '--latency-msec=20'];
-    computer.session.start('listener', 'parec', [...raw, ...device, file]);
+    computer.session.start('listener', 'parec', [...RAW, '--latency-msec=20', ...device, file]);
     return () => {
       const bytes = readFileSync(file);
       return voiceIn(new Int16Array(bytes.buffer, bytes.byteOffset, statSync(file).size >> 1));
@@ -107,9 +109,51 @@ describe.each(installedSoundServers())('with %s', (kind) => {
     ]);
     await expect.poll(heard, { timeout: 8000 }).toBeGreaterThan(0.8);
     expect(calls.callsLog().read(id)?.lines).toMatchObject([{ ...said, id: 'me1', me: true }]);
+
+    await reply();
+    await expect.poll(() => pill.at(-1)?.[0], { timeout: 8000 }).toBe('notice');
+    await computer.restart('SIGKILL');
+    await expect.poll(() => pill.at(-1), { timeout: 8000 }).toEqual(['notice', { notice: 'hudReplyFailed' }]);
     calls.callsStop();
     await expect.poll(computer.state, { timeout: 8000 }).toEqual(before);
   }, 40_000);
+
+  it.runIf(kind === installedSoundServers()[0])(
+    'writes down what the person says themselves, but not what only comes back from the speakers',
+    async () => {
+      let text = 'I am here.';
+      const { calls, told } = startCalls({
+        sound: soundServer(),
+        settings: { callsMine: true, callsTo: 'en' },
+        hear: async () => ({ text }),
+      });
+      const say = (device: string) =>
+        computer.session.run('pacat', ['--playback', ...RAW, `--device=${device}`, '--client-name=person', SPEECH]);
+      await computer.pactl('load-module', 'module-null-sink', 'sink_name=room');
+      await computer.pactl('load-module', 'module-remap-source', 'master=room.monitor', 'source_name=open');
+      await computer.pactl('set-default-source', 'open');
+      calls.callsStart();
+      await wait(300);
+      expect(calls.callsStatus().mineOn).toBe(false);
+      await computer.open('records', 'meeting', null);
+      await expect.poll(() => calls.callsStatus().mineOn, { timeout: 8000 }).toBe(true);
+      await wait(500);
+      await say('room');
+      const mine = () => told('calls-line').filter(({ me }) => me);
+      await expect.poll(mine, { timeout: 8000 }).toMatchObject([{ id: 'me1', text }]);
+      const lines = () => calls.callsLog().read(calls.callsLogId() ?? '')?.lines ?? [];
+      expect(lines()).toMatchObject([{ id: 'me1', me: true }]);
+
+      text = 'Are you there?';
+      await Promise.all([say('headset'), say('room')]);
+      await expect.poll(lines, { timeout: 8000 }).toMatchObject([{ me: true }, { text }]);
+      await wait(1500);
+      expect(mine()).toHaveLength(1);
+      calls.callsStop();
+      expect(calls.callsStatus().mineOn).toBe(false);
+    },
+    40_000,
+  );
 
   it('reads a translation aloud where the person listens, and never hears it itself', async () => {
     const { calls, recorders, settings } = startCalls({
@@ -125,10 +169,7 @@ describe.each(installedSoundServers())('with %s', (kind) => {
     const person = listen('--device=headset.monitor');
     const call = listen('--device=murvo_call.monitor');
     await wait(500);
-    await computer.session.run('pacat', [
-      ...['--playback', '--raw', '--format=s16le', '--rate=16000', '--channels=1', '--client-name=meeting'],
-      '/usr/share/pocketsphinx/test/data/goforward.raw',
-    ]);
+    await computer.session.run('pacat', [...['--playback', ...RAW, '--client-name=meeting', SPEECH]]);
     await expect.poll(person, { timeout: 8000 }).toBeGreaterThan(0.6);
     expect(call()).toBe(0);
     settings.callsDub = false;
