@@ -36,7 +36,7 @@ describe.skipIf(!existsSync(RECORDINGS))('with the detector', () => {
     const { cutter, pieces } = start({ isJudged: true });
     const detector = detectors.create();
     if (!detector) throw new Error('the model is missing');
-    const { judge, finish } = createJudge(cutter, detector, (line) => expect.fail(line));
+    const { judge, finish } = createJudge(cutter, detector);
     for (let at = 0; at < sound.length; at += 500) {
       const samples = sound.subarray(at, at + 500);
       cutter.push(samples);
@@ -71,6 +71,22 @@ describe.skipIf(!existsSync(RECORDINGS))('with the detector', () => {
   it.each<Bed>(['noise', 'music'])('hears nobody in %s alone', async (bed) => {
     expect(await cut(makeBed(bed, 20, 0.1))).toEqual([]);
   });
+});
+
+it('is deaf to what came in while it was, however late that is judged', () => {
+  let isDeaf = false;
+  const { cutter, pieces } = start({ isJudged: true, isDeaf: () => isDeaf });
+  const second = new Float32Array(RATE).fill(0.1);
+  for (const deaf of [false, true, false]) {
+    isDeaf = deaf;
+    cutter.push(second);
+  }
+  cutter.judge(new Array(93).fill(true));
+  cutter.end();
+  expect(pieces.map(({ at, end }) => [at, end])).toEqual([
+    [0, 1.19],
+    [1.51, 3],
+  ]);
 });
 
 describe('by loudness', () => {

@@ -94,6 +94,8 @@ interface Phrase {
   quiet: number;
   lastVoice: number;
   draftedTo: number | null;
+  /** It ended because nobody was to listen any more: a scrap of it may be somebody else. */
+  wasDeaf: boolean;
 }
 
 export type Cutter = ReturnType<typeof createCutter>;
@@ -110,12 +112,15 @@ export function createCutter(ports: CutterPorts) {
   let judged = 0;
   /** For the windows behind which frames still have to be looked at. */
   const speech: boolean[] = [];
+  /** Where the sound counts as quiet: as it came in, however late it is looked at. */
+  let deaf: { from: number; to: number }[] = [];
   let loud = 0.02;
   let floor = QUIET_LEVEL;
   let lastVoice = 0;
   let phrase: Phrase | null = null;
 
   function append(samples: Float32Array): void {
+    if (ports.isDeaf()) deaf.push({ from: end, to: end + samples.length });
     const held = end - base;
     if (held + samples.length > buffer.length) {
       const larger = new Float32Array(Math.max(2 * buffer.length, held + samples.length));
@@ -156,7 +161,8 @@ export function createCutter(ports: CutterPorts) {
   }
 
   function finish(ended: Phrase, to: number, cont: boolean): void {
-    if (seconds(ended.voiced) >= manner.leastVoice) ports.finished(pieceOf(ended, to, cont));
+    const { leastVoice } = ended.wasDeaf ? BY_LOUDNESS : manner;
+    if (seconds(ended.voiced) >= leastVoice) ports.finished(pieceOf(ended, to, cont));
   }
 
   function close(open: Phrase, at: number): void {
@@ -182,6 +188,7 @@ export function createCutter(ports: CutterPorts) {
       quiet: open.quiet,
       lastVoice: Math.max(at, open.lastVoice),
       draftedTo: null,
+      wasDeaf: false,
     };
     letGo(at);
   }
@@ -235,11 +242,13 @@ export function createCutter(ports: CutterPorts) {
       quiet: 0,
       lastVoice: start + FRAME,
       draftedTo: null,
+      wasDeaf: false,
     };
   }
 
-  function lookAt(start: number, isDeaf: boolean): void {
+  function lookAt(start: number): void {
     const to = start + FRAME;
+    const isDeaf = deaf.some((stretch) => stretch.from < to && stretch.to > start);
     const frame = measure(start);
     const voiced = !isDeaf && isVoiced(frame);
     if (voiced) lastVoice = to;
@@ -250,6 +259,7 @@ export function createCutter(ports: CutterPorts) {
     }
 
     phrase.frames.push(frame);
+    phrase.wasDeaf ||= isDeaf;
     if (voiced) {
       phrase.voiced += 1;
       phrase.quiet = 0;
@@ -273,10 +283,10 @@ export function createCutter(ports: CutterPorts) {
   }
 
   function look(): void {
-    const isDeaf = ports.isDeaf();
     reshape();
     const to = isJudged ? judged : end;
-    for (; looked + FRAME <= to; looked += FRAME) lookAt(looked, isDeaf);
+    for (; looked + FRAME <= to; looked += FRAME) lookAt(looked);
+    deaf = deaf.filter((stretch) => stretch.to > looked);
     const past = Math.floor((looked + FRAME / 2) / WINDOW) - (judged / WINDOW - speech.length);
     if (past > 0) speech.splice(0, past);
   }

@@ -1,5 +1,4 @@
 import { quietly } from '../../core/background';
-import { reasonOf } from '../../core/errors';
 import { RATE } from '../samples';
 import { type Cutter, DEAD_LEVEL, WINDOW } from './cutter';
 
@@ -24,8 +23,8 @@ const isDead = (sound: Float32Array) => sound.every((sample) => Math.abs(sample)
 
 export type Judge = ReturnType<typeof createJudge>;
 
-/** Has a detector judge what a cutter holds. The detector may be late: nothing is lost meanwhile. */
-export function createJudge(cutter: Cutter, detector: Detector, log: (line: string) => void) {
+/** Has a detector judge what a cutter holds. It may be late, and it may fail: nothing is lost. */
+export function createJudge(cutter: Cutter, detector: Detector) {
   let judging = Promise.resolve();
   let isJudging = false;
   let quiet = LONG_QUIET;
@@ -44,8 +43,7 @@ export function createJudge(cutter: Cutter, detector: Detector, log: (line: stri
   async function judgeAll(least: number): Promise<void> {
     try {
       for (let sound = cutter.unjudged(least); sound.length > 0; sound = cutter.unjudged(least)) await listen(sound);
-    } catch (failure) {
-      log(`no detector of speech (${reasonOf(failure)}) - loudness decides`);
+    } catch {
       cutter.goOnByLoudness();
     }
   }

@@ -200,6 +200,16 @@ describe('the lines', () => {
     expect(logged).toContain('the ear could not hear a final (no model)');
   });
 
+  it('come by loudness when the detector fails', async () => {
+    const accept = async () => {
+      throw new Error('gone');
+    };
+    const { play, lines } = await start({ drafts: false, detector: { accept, async rest() {} } });
+    await play(1);
+    await play(0.6, 0);
+    expect(lines).toHaveLength(1);
+  });
+
   it('have no full stop where the voice went on', async () => {
     const { play, lines } = await start({ drafts: false });
     await play(8.1);

@@ -97,7 +97,7 @@ export function createCapture(ports: CapturePorts) {
       wantsDraft,
       drafted: queue.draft,
     });
-    return { cutter, judge: detector && createJudge(cutter, detector, log) };
+    return { cutter, judge: detector && createJudge(cutter, detector) };
   }
 
   function push(samples: Float32Array): void {

@@ -21,7 +21,12 @@ it.skipIf(!existsSync(RECORDINGS))('loses no sound when its process dies', async
   const answer = detector?.accept(sound.slice(0, 512 * 60));
   process.kill(Number(pid), 'SIGKILL');
   expect(await answer).toEqual(speech);
-  expect(lines).toContain('calls vad: started again (the process stopped (SIGKILL))');
+});
+
+it('fails when it cannot start', async () => {
+  const broken = createDetectors({ script: '/nowhere/host.js', model: 'app/bundled/silero_vad.onnx', log });
+  await expect(broken.create()?.accept(new Float32Array(512))).rejects.toThrow();
+  expect(lines.at(-1)).toMatch(/^calls vad: could not start \(.+\)$/);
 });
 
 it('is none without its model', () => {

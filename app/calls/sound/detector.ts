@@ -37,16 +37,19 @@ export function createDetectors({ script, model, log }: DetectorsPorts) {
         return detect(samples);
       }
 
+      async function hearAgain(samples: Float32Array): Promise<boolean[]> {
+        loaded = null;
+        try {
+          return await hear(samples);
+        } catch (failure) {
+          say(`could not start (${reasonOf(failure)})`);
+          throw failure;
+        }
+      }
+
       return {
-        async accept(samples) {
-          try {
-            return await hear(samples);
-          } catch (failure) {
-            say(`started again (${reasonOf(failure)})`);
-            loaded = null;
-            return hear(samples);
-          }
-        },
+        // Its process may have died with the sound in hand.
+        accept: (samples) => hear(samples).catch(() => hearAgain(samples)),
         async rest() {
           const resting = loaded;
           loaded = null;
