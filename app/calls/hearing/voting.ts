@@ -1,3 +1,5 @@
+import { baseOf } from './letters';
+
 export interface VoterPorts {
   /** The person's own language. It never votes, and is always believed. */
   target: string;
@@ -54,8 +56,6 @@ function wordsIn(text: string): number {
   return Math.max(spaced, Math.floor((text.match(UNSPACED)?.length ?? 0) / 2));
 }
 
-const baseOf = (language: string) => language.split('-')[0]?.toLowerCase() ?? '';
-
 export type Voter = ReturnType<typeof createVoter>;
 
 /**
@@ -67,7 +67,7 @@ export function createVoter({ target, known, last, inLetters, log }: VoterPorts)
   const lastCall = baseOf(last) === own ? '' : baseOf(last);
   const bonuses = new Map<string, number>();
   for (const language of known) {
-    const base = baseOf(language).replace(/^hye$/, 'hy');
+    const base = baseOf(language);
     if (!['', 'auto', 'same', own].includes(base)) bonuses.set(base, KNOWN_BONUS);
   }
   if (lastCall) bonuses.set(lastCall, LAST_BONUS);
