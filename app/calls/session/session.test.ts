@@ -117,3 +117,33 @@ it('goes on with the ear and the languages that are chosen meanwhile', async () 
   calls.settingsChanged();
   expect(told('calls-state').at(-1)).toMatchObject({ to: 'fr' });
 });
+
+it('hears a sentence that was cut again in a pause, with the best ear, and puts window and record right', async () => {
+  const { calls, say, told } = startCalls({
+    installed: ['fast', 'exact', 'translate'],
+    settings: { callsFrom: 'en', callsTo: 'de' },
+    hear: async (_, { tier }) => ({
+      text: tier === 'exact' ? 'The telephone rings. We go.' : 'The tele- phone rings we go',
+    }),
+  });
+  calls.callsStart();
+  const id = calls.callsLogId() ?? '';
+  await say(0.45);
+  expect(told('calls-fix')).toEqual([]);
+  await say(0, 3);
+  expect(told('calls-fix')).toMatchObject([
+    {
+      ids: [1],
+      parts: [
+        { id: 1, text: 'The telephone rings.', trans: '[The telephone rings.]', mark: [] },
+        { id: 1.01, text: 'We go.' },
+      ],
+    },
+  ]);
+  expect(
+    calls
+      .callsLog()
+      .read(id)
+      ?.lines.map(({ text }) => text),
+  ).toEqual(['The telephone rings.', 'We go.']);
+});
