@@ -1,32 +1,18 @@
 import { toldEar } from '../service/told-ear';
 import { copied, copy } from './clipboard';
 import { dictate } from './dictate';
+import { MOST_GROWTH, memoryNow, TIDY } from './growth';
 import type { Murvo } from './murvo';
-import { ownMemory } from './processes';
 import { onStage, type Stage } from './stage';
 import { until } from './until';
 
 const COUNT = Number(process.argv[2]) || 200;
 /** By then everything has been loaded that dictation needs. */
 const WARM = 40;
-const MOST_GROWTH = 1.1;
-
-/** Node.js keeps garbage, and ever more room for it, for hundreds of dictations: a leak could not be told from that. */
-const COLLECTING = `
-  import { setFlagsFromString } from 'node:v8';
-  import { runInNewContext } from 'node:vm';
-  setFlagsFromString('--expose-gc');
-  setInterval(runInNewContext('gc'), 2000).unref();`;
 
 /** Each dictation has a text of its own, so that a lost one and one that came twice show. */
 let number = 0;
 const textOf = (one: number) => `Number ${one}.`;
-
-async function memoryNow({ main, pill, processes }: Murvo): Promise<number> {
-  await Promise.all([main.collectGarbage(), pill.collectGarbage()]);
-  // The share of files depends on who else has them open.
-  return ownMemory(processes());
-}
 
 const helpers = (murvo: Murvo) => murvo.processes().filter(({ name }) => name.startsWith('murvo-'));
 
@@ -74,7 +60,5 @@ async function endure({ desktop, murvo }: Stage): Promise<void> {
 
 await onStage(endure, {
   service: { ear: toldEar(() => `number ${number}`) },
-  environment: {
-    NODE_OPTIONS: `--max-semi-space-size=1 --import=data:text/javascript,${encodeURIComponent(COLLECTING)}`,
-  },
+  environment: TIDY,
 });

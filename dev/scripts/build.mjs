@@ -71,6 +71,7 @@ async function bundles(dist, settings) {
         demonstration: path.join(root, 'dev/desktop/demonstration.ts'),
         benchmark: path.join(root, 'dev/desktop/benchmark.ts'),
         endurance: path.join(root, 'dev/desktop/endurance.ts'),
+        'long-call': path.join(root, 'dev/desktop/long-call.ts'),
         floor: path.join(root, 'dev/desktop/floor.ts'),
         capture: path.join(root, 'app/calls/sound/capture.testing.ts'),
       },

@@ -1,8 +1,11 @@
-// Dictates again and again on the virtual desktop, and counts the texts.
+// Dictates again and again on the virtual desktop and counts the texts, or hears a long call and counts its lines.
 import { command, prepare } from './prepare.mjs';
 import { runNode } from './run.mjs';
 
 command(async () => {
   await prepare({ desktop: true });
-  return runNode('dist/dev/endurance.js', { parameters: process.argv.slice(2) }).ended;
+  const [what, ...parameters] = process.argv.slice(2);
+  return what === 'call'
+    ? runNode('dist/dev/long-call.js', { parameters }).ended
+    : runNode('dist/dev/endurance.js', { parameters: what ? [what] : [] }).ended;
 });
