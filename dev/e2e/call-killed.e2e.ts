@@ -12,7 +12,7 @@ test.override({ settings: { welcomed: true, uiLanguage: 'en', showOverlay: false
 
 const HEARD = 'hello from the test model.';
 
-test('a call is heard while another program plays it: in the pill, in the window, and on the disk when Murvo dies', async ({
+test('hears a call on this computer, and has all of it on the disk when Murvo is killed', async ({
   desktop,
   murvo,
   service,
