@@ -7,6 +7,7 @@ import type { Desktop } from './desktop';
 import { LEFT_CONTROL, RIGHT_CONTROL } from './input';
 import { fetchModel, useScriptedModels } from './models';
 import { memoryOf, processesWith } from './processes';
+import { SPEECH } from './sound';
 import { onStage, type Stage } from './stage';
 import { until } from './until';
 
@@ -141,6 +142,36 @@ async function heardHere(stage: Stage): Promise<number[]> {
   return text.map((time, at) => time - Number(hearings[at]?.[1]));
 }
 
+/** 16 kHz samples of one byte: from its middle the sound of a voice goes far, that of silence not at all. */
+const MONITOR = ['--device=speakers.monitor', '--latency-msec=10', '--format=u8', '--rate=16000', '--channels=1'];
+const isVoice = (sample: number) => Math.abs(sample - 128) > 3;
+
+/** Seconds from the end of a sentence in a call to its subtitle. */
+async function subtitles({ desktop, service, murvo }: Stage): Promise<number[]> {
+  const { main, pill } = murvo;
+  await main.evaluate("murvo.saveSettings({ callsCloud: true, callsFrom: 'en', callsTo: 'de' })");
+  await main.evaluate('murvo.callsStart()');
+  const file = path.join(desktop.session.home, 'played.raw');
+  const monitor = desktop.session.start('monitor', 'parec', [...MONITOR, '--raw', file]);
+  const times: number[] = [];
+  for (let round = 0; round < 10; round++) {
+    const translation = `Satz ${round}.`;
+    const body = { text: `Sentence ${round}.`, lang: 'en', translation, ms: 0 };
+    service.control.script({ path: '/v1/calls/cloud/piece', body, times: 0 });
+    const shown = pill.until(`document.querySelector('#subBig').textContent === "${translation}"`, { every: 2 });
+    await desktop.sound.play(SPEECH);
+    await shown;
+    const played = readFileSync(file);
+    times.push((played.length - played.findLastIndex(isVoice)) / 16_000);
+    // The last one has been read by then.
+    await pause(3000);
+    service.control.reset();
+  }
+  monitor.child.kill();
+  await main.evaluate('murvo.callsStop()');
+  return times;
+}
+
 /** Rest and memory first: after a dictation the microphone stays open for a while. */
 const rows: Row[] = [
   {
@@ -215,6 +246,14 @@ const rows: Row[] = [
     async measure({ desktop }) {
       const { noise, speech } = await measureCapture(desktop);
       return [`${noise.toFixed(1)} %, ${speech.toFixed(1)} %`, noise < 2 && speech < 5];
+    },
+  },
+  {
+    what: 'end of a sentence in a call to its translated subtitle, service answering at once',
+    goal: '1.0 s median',
+    async measure(stage) {
+      const median = quantile(await subtitles(stage), 0.5);
+      return [`${median.toFixed(2)} s`, median <= 1];
     },
   },
 ];
