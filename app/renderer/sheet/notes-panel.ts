@@ -63,11 +63,12 @@ export function createNotesPanel({ engine, api, text, redraw, afterDrawing }: Sh
     return note;
   }
 
+  /** Gives whether it is open now. */
   async function createNote(body: string): Promise<boolean> {
     const answer = await notes.createNote(body);
     if (answer.ok) openNote(answer.id);
     else refuse(answer, 'ntCreateFailed');
-    return answer.ok;
+    return answer.ok && notes.find(answer.id) !== undefined;
   }
 
   async function remove({ id }: NoteRecord) {

@@ -57,7 +57,8 @@ export const joinNotes: Join = (u2) => {
     if (answer.ok) state.open = answer.id;
     else u2.complain(answer, tr('Не получилось создать заметку'));
     screen.draw();
-    if (answer.ok) section.querySelector<HTMLElement>('.nt-title textarea')?.focus();
+    // Never in the title of another note.
+    if (answer.ok && state.open === answer.id) section.querySelector<HTMLElement>('.nt-title textarea')?.focus();
   }
 
   async function remove({ id }: NoteRecord) {
