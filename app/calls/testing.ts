@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { type CutterPorts, createCutter, type Piece } from './hearing/cutter';
 import { RATE } from './samples';
 
 /** In seconds. */
@@ -94,4 +95,22 @@ export function makeTalk(pauses: readonly number[], bed: Bed, decibels: number) 
       sound[voice.at + index] = (sound[voice.at + index] ?? 0) + sample;
   }
   return { sound, words };
+}
+
+/** Keeps the pieces that it cuts. */
+export function startCutter(ports: Partial<CutterPorts> = {}) {
+  const pieces: Piece[] = [];
+  let id = 0;
+  const cutter = createCutter({
+    nextId: () => ++id,
+    isJudged: false,
+    shape: () => null,
+    isDeaf: () => false,
+    measured() {},
+    finished: (piece) => pieces.push(piece),
+    wantsDraft: () => false,
+    drafted() {},
+    ...ports,
+  });
+  return { cutter, pieces };
 }
