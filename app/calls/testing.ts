@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { type CutterPorts, createCutter, type Piece } from './hearing/cutter';
-import { RATE } from './samples';
+import { levelOf, RATE } from './samples';
 
 /** In seconds. */
 export interface Word {
@@ -38,8 +38,6 @@ function readSound(file: string): Float32Array {
   const samples = bytes.subarray(file.endsWith('.wav') ? 44 : 0);
   return Float32Array.from({ length: samples.length >> 1 }, (_, index) => samples.readInt16LE(2 * index) / 32_768);
 }
-
-const levelOf = (sound: Float32Array) => Math.sqrt(sound.reduce((sum, sample) => sum + sample ** 2, 0) / sound.length);
 
 /** The same at every run. */
 function createChance() {
@@ -106,7 +104,6 @@ export function startCutter(ports: Partial<CutterPorts> = {}) {
     isJudged: false,
     shape: () => null,
     isDeaf: () => false,
-    measured() {},
     finished: (piece) => pieces.push(piece),
     wantsDraft: () => false,
     drafted() {},

@@ -1,10 +1,10 @@
-import { RATE } from '../samples';
+import { levelOf, RATE } from '../samples';
 
 /** Samples that a detector of speech judges at once. */
 export const WINDOW = 512;
 
 /** The smallest stretch of sound that counts as voice or as quiet. */
-const FRAME = 480;
+export const FRAME = 480;
 const seconds = (frames: number) => (frames * FRAME) / RATE;
 const samplesIn = (time: number) => Math.round(time * RATE);
 
@@ -72,7 +72,6 @@ export interface CutterPorts {
   shape(): Partial<Lengths> | null;
   /** The sound counts as quiet now. */
   isDeaf(): boolean;
-  measured(level: number): void;
   finished(piece: Piece): void;
   /** With the seconds since the open piece's last draft. */
   wantsDraft(since: number): boolean;
@@ -145,12 +144,9 @@ export function createCutter(ports: CutterPorts) {
   }
 
   function measure(start: number): Frame {
-    let sum = 0;
-    for (const sample of buffer.subarray(start - base, start - base + FRAME)) sum += sample * sample;
-    const level = Math.sqrt(sum / FRAME);
+    const level = levelOf(buffer.subarray(start - base, start - base + FRAME));
     loud = Math.max(level, loud * FADE);
     floor = level < floor ? Math.max(level, LEAST_FLOOR) : Math.min(floor * FLOOR_RISE, loud);
-    ports.measured(level);
     if (!isJudged) return { level };
     const window = Math.floor((start + FRAME / 2) / WINDOW);
     return { level, speech: speech[window - judged / WINDOW + speech.length] ?? false };
@@ -199,7 +195,7 @@ export function createCutter(ports: CutterPorts) {
   function quietest(open: Phrase, look: number): number {
     let best = Math.max(0, open.frames.length - look);
     for (let index = best; index < open.frames.length; index++) {
-      if (levelOf(open, index) <= levelOf(open, best)) best = index;
+      if (levelAt(open, index) <= levelAt(open, best)) best = index;
     }
     return Math.max(middleOf(open, best), open.start + LEAST_PIECE);
   }
@@ -207,9 +203,9 @@ export function createCutter(ports: CutterPorts) {
   /** Between two words, two frames ago. */
   function dip(open: Phrase): number | null {
     const index = open.frames.length - 3;
-    const level = levelOf(open, index);
+    const level = levelAt(open, index);
     if (index < 2 || middleOf(open, index) < open.start + LEAST_PIECE) return null;
-    if ([-2, -1, 1, 2].some((step) => levelOf(open, index + step) < level)) return null;
+    if ([-2, -1, 1, 2].some((step) => levelAt(open, index + step) < level)) return null;
     const levels = open.frames.map((frame) => frame.level).sort((a, b) => a - b);
     const median = levels[Math.floor(levels.length / 2)] ?? 0;
     return level < DIP_SHARE * median ? middleOf(open, index) : null;
@@ -318,9 +314,9 @@ export function createCutter(ports: CutterPorts) {
       if (phrase) close(phrase, end);
     },
     seconds: () => end / RATE,
-    quietS: () => Math.max(0, end - lastVoice) / RATE,
+    quietS: () => (looked - lastVoice) / RATE,
     isTalking: () => phrase !== null,
   };
 }
 
-const levelOf = (phrase: Phrase, index: number) => phrase.frames[index]?.level ?? Number.POSITIVE_INFINITY;
+const levelAt = (phrase: Phrase, index: number) => phrase.frames[index]?.level ?? Number.POSITIVE_INFINITY;

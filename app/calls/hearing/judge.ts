@@ -1,5 +1,5 @@
 import { quietly } from '../../core/background';
-import { RATE } from '../samples';
+import { levelOf, RATE } from '../samples';
 import { type Cutter, DEAD_LEVEL, WINDOW } from './cutter';
 
 /** Tells of each window of 512 samples whether somebody speaks in it. */
@@ -16,8 +16,6 @@ const LONG_QUIET = (2 * RATE) / WINDOW;
 const SOON = 4;
 const STEADY = 16;
 const LOUDER = 1.4;
-
-const levelOf = (sound: Float32Array) => Math.sqrt(sound.reduce((sum, sample) => sum + sample ** 2, 0) / sound.length);
 
 const isDead = (sound: Float32Array) => sound.every((sample) => Math.abs(sample) <= DEAD_LEVEL);
 

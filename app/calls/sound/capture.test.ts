@@ -132,9 +132,10 @@ describe('the recorder', () => {
     capture.onLevel((level) => levels.push(level));
     const bytes = Buffer.from(Float32Array.from({ length: 480 }, (_, at) => [Number.NaN, 2, -3][at % 3] ?? 0).buffer);
     recorder()?.options.heard?.(bytes.subarray(0, 6));
+    vi.advanceTimersByTime(80);
     recorder()?.options.heard?.(bytes.subarray(6));
     expect(capture.state().seconds).toBe(0.03);
-    expect(levels).toEqual([1]);
+    expect(levels).toEqual([0, 1]);
   });
 });
 

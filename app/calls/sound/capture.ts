@@ -3,9 +3,10 @@ import type { SoundServer } from '../../platform/sound-server';
 import type { CallsStatus, HeardLine } from '../../shared/calls';
 import { createEmitter } from '../../shell/events';
 import { ask } from '../ask';
-import { type Cutter, createCutter, type Lengths } from '../hearing/cutter';
+import { type Cutter, createCutter, FRAME, type Lengths } from '../hearing/cutter';
 import { createEarQueue, type HeardPiece, type Recognize } from '../hearing/ear-queue';
 import { createJudge, type Detector, type Judge } from '../hearing/judge';
+import { levelOf } from '../samples';
 import { createRecorder, type RecorderError } from './recorder';
 
 export type CaptureState = Required<
@@ -70,8 +71,8 @@ export function createCapture(ports: CapturePorts) {
   });
   const recorder = createRecorder({ sound: ports.sound, log, heard: push, changed: tellState }, device);
 
-  function tellLevel(measured: number): void {
-    peak = Math.max(peak, measured);
+  function tellLevel(samples: Float32Array): void {
+    for (let at = 0; at < samples.length; at += FRAME) peak = Math.max(peak, levelOf(samples.subarray(at, at + FRAME)));
     if (Date.now() - levelAt < LEVEL_EVERY_MS) return;
     const decibels = 20 * Math.log10(Math.max(peak, 1e-6));
     const level = (decibels - QUIETEST_DB) / (LOUDEST_DB - QUIETEST_DB);
@@ -92,7 +93,6 @@ export function createCapture(ports: CapturePorts) {
       isJudged: detector !== null,
       shape: () => ask(ports.shape, null),
       isDeaf: () => ask(ports.deaf, false),
-      measured: tellLevel,
       finished: queue.finish,
       wantsDraft,
       drafted: queue.draft,
@@ -101,8 +101,10 @@ export function createCapture(ports: CapturePorts) {
   }
 
   function push(samples: Float32Array): void {
-    hearing?.cutter.push(samples);
-    hearing?.judge?.judge(samples);
+    if (!hearing || samples.length === 0) return;
+    hearing.cutter.push(samples);
+    hearing.judge?.judge(samples);
+    tellLevel(samples);
   }
 
   function state(): CaptureState {
