@@ -65,7 +65,7 @@ export function createCallLanguage(ports: CallLanguagePorts): CallLanguage {
     baseOf(lang) === settled && cloudInLetters(settled, text) >= RIGHT_LETTERS;
 
   function keep({ id, at, end, text, lang, sound }: PieceLine<unknown>): void {
-    if (callsFrom() !== 'auto' || settled || !voter || !text || sound.length === 0) return;
+    if (!run().isOn() || callsFrom() !== 'auto' || settled || !voter || !text || sound.length === 0) return;
     kept.delete(id);
     kept.set(id, { id, at, end, text, lang, sound, hearing: hearingsOf(id) });
     const [oldest] = kept.keys();
@@ -198,6 +198,8 @@ export function createCallLanguage(ports: CallLanguagePorts): CallLanguage {
       }
       return false;
     },
+
+    end: () => kept.clear(),
 
     chosen() {
       if (callsFrom() !== 'auto') voter = null;

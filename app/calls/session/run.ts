@@ -53,6 +53,8 @@ export interface CallLanguage {
   heard(line: PieceLine<unknown>, seconds: number): void;
   /** The person has named another one, or leaves it open again. */
   chosen(): void;
+  /** The call is over: its first lines, whose sound was kept, are not heard again. */
+  end(): void;
   /** Whether a line may be read aloud; `guessed`: as `answered` told of it. */
   mayVoice(line: { id: number; lang: string; guessed: boolean }): boolean;
 }
