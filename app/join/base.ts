@@ -36,7 +36,10 @@ export function joinBase(launched: Launched, late: Late): Base {
     pushState: (asker) => late().account.pushState(asker),
     pushEnvironment: () => late().environment.pushEnvironment(),
     refreshTray: () => late().tray.refresh(),
-    applyWindowGround: () => late().mainWindow.applyGround(),
+    applyWindowGround() {
+      late().mainWindow.applyGround();
+      late().pill.followTheme();
+    },
     applyHudVisibility: () => late().pill.applyHudVisibility(),
     applyLaunchAtLogin: (enabled) => platform.applyLaunchAtLogin(enabled === true),
     persistClipboard: () => late().insertion.clips.persistClipboard(),

@@ -85,6 +85,8 @@ export function createPill(ports: PillPorts) {
       window.createHudWindow();
       shell.colours.onChange(visibility.renewAtRest);
     },
+    /** The person has chosen other colours. */
+    followTheme: visibility.renewAtRest,
     /** Told when it may be another one than before. */
     followShortcut(): void {
       if (states.shortcutIsNew()) visibility.renewAtRest();

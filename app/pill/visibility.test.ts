@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { callsOff } from '../calls/off-testing';
 import type { PillExtras, PillState } from '../shared/pill';
 import { startPill } from './testing';
 
@@ -71,6 +72,14 @@ describe('the pill on the screen', () => {
       expect(pill.visible()).toBe(showOverlay);
     }
     expect(pill.messages().at(-1)).toEqual({ unparked: true });
+  });
+
+  it.each(['idle', 'calls'] as const)('takes on other colours at once while it shows «%s»', (state) => {
+    const pill = startPill({ calls: { ...callsOff, callsOnScreen: () => state === 'calls' } });
+    pill.sendHud('idle');
+    pill.world.settings.theme = 'light';
+    pill.followTheme();
+    expect(pill.messages().at(-1)).toMatchObject({ state, theme: 'light' });
   });
 
   it('stays open when it is wanted again at once', () => {

@@ -16,6 +16,9 @@ const FAILURE_MS = 2600;
 const HUD_CHIP_MS = 3800;
 const HUD_DONE_MS = 14_000;
 
+/** These may stand for hours. */
+const LASTING: readonly PillState[] = ['idle', 'calls'];
+
 export interface PillVisibilityPorts {
   logger: Pick<Logger, 'warn'>;
   t(key: string): string;
@@ -157,7 +160,7 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
     applyHudVisibility,
     /** For colours and keys. Another state brings them along, and so does coming back to the screen. */
     renewAtRest(): void {
-      if (hudLastState() === 'idle' && hudVisible()) states.renew();
+      if (LASTING.includes(hudLastState()) && hudVisible()) states.renew();
     },
     clearHudDoneTimer,
     /** Takes a "done" pill to rest, but not from under the pointer. */

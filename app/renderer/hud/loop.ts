@@ -199,6 +199,8 @@ export function createLoop(ports: LoopPorts) {
     /** Tells the main process how long a state took to its first picture. */
     tellWhenDrawn(state: PillState, sentAt: number): void {
       drawnFor = { state, sentAt };
+      // One that was sent again may move nothing.
+      wake();
     },
   };
 }
