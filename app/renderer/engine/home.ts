@@ -16,6 +16,8 @@ export interface ResultRecord {
   id: string;
   raw: string;
   styled: string;
+  /** As the journal got it, whatever was made of it since. */
+  readonly stored: string;
   corrected: string;
   language: string;
   from: string;
@@ -70,8 +72,8 @@ export function createHome({ journal, ...ports }: HomePorts) {
     if (text) setLastResult(text);
   }
 
-  function setResult(data: Omit<ResultRecord, 'number'>) {
-    resultData = { ...data, number: ++results };
+  function setResult(data: Omit<ResultRecord, 'number' | 'stored'>) {
+    resultData = { ...data, number: ++results, stored: data.styled };
     setLastResult(data.styled);
   }
 

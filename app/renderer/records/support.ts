@@ -121,6 +121,7 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
 
   return {
     messages: () => messages,
+    isLoaded: () => takenAt > 0,
     unread: () => unread,
     draft: () => draft,
     /** A file is being picked or sent; one at a time. */

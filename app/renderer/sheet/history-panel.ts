@@ -2,10 +2,10 @@ import { html } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { HistoryEntry } from '../../shared/journal';
 import { spokenCode } from '../../shared/languages';
+import { dayBucket, historyTime } from '../panels/times';
 import type { HistoryLang } from '../records/journal';
 import { createHistoryDetail } from './history-detail';
 import { chipsView, icon, type Sheet, when } from './sheet';
-import { dayBucket, historyTime } from './times';
 
 /** From here on the list and an entry have room side by side. */
 const TWO_COLUMNS = 900;

@@ -10,9 +10,9 @@ import { localDate, noonOf } from '../kit/day';
 import { murvoPlural } from '../kit/i18n';
 import { placeMenu } from '../kit/menu-place';
 import { reasonOf } from '../kit/reason';
+import { dayBucket, historyTime } from '../panels/times';
 import { noteMatches, noteName } from '../records/notes';
 import { icon, type Sheet, when } from './sheet';
-import { dayBucket, historyTime } from './times';
 
 const SAVE_AFTER_MS = 900;
 /** Among fewer nobody has to search. */

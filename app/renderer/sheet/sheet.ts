@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import type { MurvoBridge } from '../../shared/channels';
 import type { TextKey } from '../../texts';
 import type { Engine } from '../engine/engine';
-import { ICONS } from '../kit/icon-set';
+import { icon as anyIcon, type IconName } from '../kit/icon';
 
 export type View = TemplateResult | typeof nothing;
 
@@ -17,8 +17,7 @@ export interface Sheet {
   afterDrawing(run: () => void): void;
 }
 
-export const icon = (name: keyof typeof ICONS, classes = 'sm') =>
-  html`<svg class="ic ${classes}" viewBox="0 0 24 24" aria-hidden="true"><path d=${ICONS[name]} /></svg>`;
+export const icon = (name: IconName, classes = 'sm') => anyIcon(name, classes);
 
 export interface Option {
   value: string;

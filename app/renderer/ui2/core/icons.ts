@@ -1,8 +1,8 @@
-import { html, type TemplateResult } from 'lit-html';
-import { ICONS } from '../../kit/icon-set';
+import type { TemplateResult } from 'lit-html';
+import { type IconName, icon } from '../../kit/icon';
 import type { Join } from '../u2';
 
-export type IconName = keyof typeof ICONS;
+export type { IconName };
 
 declare module '../u2' {
   interface U2 {
@@ -11,7 +11,4 @@ declare module '../u2' {
   }
 }
 
-export const joinIcons: Join<'ic'> = () => ({
-  ic: (name, classes = '') =>
-    html`<svg class="ic ${classes}" viewBox="0 0 24 24" aria-hidden="true"><path d=${ICONS[name]} /></svg>`,
-});
+export const joinIcons: Join<'ic'> = () => ({ ic: icon });

@@ -138,7 +138,8 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
     const [text, shown] = [currentText(), record()];
     if (!text || !shown) return;
     const language = shown.to === 'AUTO' ? '' : shown.to.toLowerCase();
-    u2.openVoice({ text, ...(language && { language }), ...(shown.id && { historyId: shown.id }) });
+    const { id, stored } = shown;
+    u2.openVoice({ text: () => text, ...(language && { language }), ...(id && { historyId: id, storedText: stored }) });
   }
 
   function typed() {

@@ -2,7 +2,17 @@ import { joinJournal } from './journal';
 import { joinNotes } from './notes';
 import { joinSettings } from './settings';
 import { joinStats } from './stats';
+import { joinSupport } from './support';
+import { joinVoiceMessages } from './voicemsg';
 import { joinWords } from './words';
 
 /** The modules of the other screens, in the order they join. */
-export const SCREENS = [joinJournal, joinStats, joinNotes, joinSettings, joinWords] as const;
+export const SCREENS = [
+  joinJournal,
+  joinStats,
+  joinNotes,
+  joinSettings,
+  joinWords,
+  joinSupport,
+  joinVoiceMessages,
+] as const;

@@ -29,7 +29,12 @@ export function createActions(u2: U2, close: () => void) {
     voice(entry) {
       const { to } = u2.langsOf(entry);
       const language = to === 'AUTO' ? '' : to.toLowerCase();
-      u2.openVoice({ text: textOf(entry), historyId: entry.id, ...(language && { language }) });
+      u2.openVoice({
+        text: () => textOf(entry),
+        historyId: entry.id,
+        storedText: entry.final_text,
+        ...(language && { language }),
+      });
     },
 
     async delete({ id }) {

@@ -1,0 +1,146 @@
+import { html, nothing } from 'lit-html';
+import type { Engine } from '../engine/engine';
+import { pickMimeType } from '../engine/recorder/recorder';
+import { createReporter } from '../engine/report';
+import { dayAndMonth, secondsLabel } from '../kit/day';
+import { icon } from '../kit/icon';
+import { refuse } from './refuse';
+
+const TICK_MS = 500;
+/** From here on a sample is long enough. */
+const IDEAL_MS = 60_000;
+
+interface Sample {
+  recorder: MediaRecorder;
+  pieces: Blob[];
+  startedAt: number;
+  ticker: ReturnType<typeof setInterval>;
+}
+
+export interface OwnVoicePorts {
+  redraw(): void;
+  /** Clips in it are of no use any more. */
+  deleted(): void;
+}
+
+/** The clone of the person's own voice: what to read aloud for it, and what became of that. */
+export function createOwnVoice(engine: Engine, { redraw, deleted }: OwnVoicePorts) {
+  const { showNotice } = engine;
+  const { microphone } = engine.recording;
+  const { text, uiLang } = engine.language;
+  const { voices } = engine.records;
+  const report = createReporter(engine.api);
+  let sample: Sample | null = null;
+  let isOpening = false;
+
+  async function start() {
+    if (!voices.hasConsent()) return showNotice(text('vmsgEnrollConsent'), true);
+    if (isOpening) return;
+    isOpening = true;
+    try {
+      microphone.holdMic();
+      const stream = await microphone.ensureStream();
+      const mimeType = pickMimeType();
+      const recorder = new MediaRecorder(stream, mimeType ? { mimeType } : {});
+      const pieces: Blob[] = [];
+      recorder.ondataavailable = ({ data }) => void (data.size > 0 && pieces.push(data));
+      recorder.start();
+      microphone.noteRecorder(recorder);
+      sample = { recorder, pieces, startedAt: performance.now(), ticker: setInterval(redraw, TICK_MS) };
+    } catch (failure) {
+      report('toggleVoiceEnroll', failure);
+      showNotice(text('vmsgMicDenied'), true);
+      microphone.scheduleMicRelease();
+    }
+    isOpening = false;
+    redraw();
+  }
+
+  /** What was recorded; a microphone that is gone has given everything already. */
+  async function end({ recorder, pieces, ticker }: Sample): Promise<ArrayBuffer> {
+    clearInterval(ticker);
+    microphone.scheduleMicRelease();
+    if (recorder.state !== 'inactive') {
+      await new Promise((resolve) => {
+        recorder.onstop = resolve;
+        recorder.stop();
+      });
+    }
+    return new Blob(pieces).arrayBuffer();
+  }
+
+  async function finish(recorded: Sample) {
+    // First of all: a recorder that can't be stopped must not stay on the button.
+    sample = null;
+    const bytes = await end(recorded);
+    const answer = await voices.enrollVoice(bytes, engine.choices.value('source') || null);
+    redraw();
+    if (answer.ok) showNotice(text('vmsgEnrollDone'));
+    else if (answer.why === 'no consent') showNotice(text('vmsgEnrollConsent'), true);
+    else if (answer.why === 'too short') showNotice(text('vmsgEnrollTooShort'), true);
+    else refuse(engine, answer, 'vmsgEnrollFailed');
+  }
+
+  async function remove() {
+    const confirm = text('vmsgYoursDelete');
+    const question = { title: text('vmsgDeleteConfirmTitle'), body: text('vmsgDeleteConfirmBody'), confirm };
+    if (!(await engine.murvoConfirm(question))) return;
+    const answer = await voices.deleteOwnVoice();
+    if (!answer.ok) return refuse(engine, answer, 'vmsgFailed');
+    deleted();
+    showNotice(text('vmsgDeleted'));
+  }
+
+  const mine = () => html`
+    <div class="row vx-mine">
+      <i class="dot"></i>
+      <span class="grow">
+        <span class="tt">${text('vmsgVoiceMine')}</span>
+        <span class="ss">${dayAndMonth(voices.voiceStatusNow()?.created_at, uiLang())}</span>
+      </span>
+      <button class="btn is-sm" @click=${voices.recordAgain}>${text('vmsgYoursRerecord')}</button>
+      <button class="btn is-sm is-danger" @click=${remove}>${text('vmsgYoursDelete')}</button>
+    </div>`;
+
+  function recordButton(isLead: boolean) {
+    if (voices.isBuilding()) {
+      return html`<button id="vx-record" class="btn is-lg" disabled>${text('vmsgEnrollBuilding')}</button><i class="spin"></i>`;
+    }
+    const recorded = sample;
+    if (!recorded) {
+      return html`
+        <button id="vx-record" class="btn is-lg ${isLead ? 'is-main' : ''}" @click=${start}>${icon('mic')}${text('vmsgEnrollStart')}</button>`;
+    }
+    const ms = performance.now() - recorded.startedAt;
+    return html`
+      <button id="vx-record" class="btn is-lg is-main" @click=${() => finish(recorded)}>${icon('check')}${text('vmsgEnrollStop')}</button>
+      <p id="vx-timer" class="num"><i class="dot is-live"></i>${secondsLabel(ms / 1000)}</p>
+      ${ms > IDEAL_MS ? nothing : html`<p id="vx-keep" class="dim">${text('vmsgEnrollKeepGoing')}</p>`}`;
+  }
+
+  function form(isLead: boolean) {
+    const hasConsent = voices.hasConsent();
+    const paragraphs = text('vmsgEnrollScript')
+      .split(/\n{2,}/)
+      .filter((part) => part.trim());
+    return html`
+      <div class="vx-form">
+        <p class="dim">${text('vmsgEnrollIntro')}</p>
+        <div class="script">${paragraphs.map((part) => html`<p>${part.trim()}</p>`)}</div>
+        <button class="agree ${hasConsent ? 'is-on' : ''}" aria-pressed=${hasConsent} @click=${() => voices.setConsent(!hasConsent)}>
+          <i class="box">${hasConsent ? icon('check', 'sm') : nothing}</i>${text('vmsgEnrollConsent')}
+        </button>
+        <div class="rec">${recordButton(isLead)}</div>
+      </div>`;
+  }
+
+  /** There is one, and no other is being made. */
+  const isThere = () => voices.voiceStatusNow()?.enrolled === true && !voices.isBuilding();
+
+  return {
+    isThere,
+    isRecording: () => sample !== null,
+    /** `isLead`: nothing on the screen is more important to press. */
+    view: (isLead: boolean) => (isThere() ? mine() : form(isLead)),
+  };
+}

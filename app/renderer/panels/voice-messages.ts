@@ -1,0 +1,163 @@
+import { html, nothing, render } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
+import type { Engine } from '../engine/engine';
+import { ask } from '../kit/ask';
+import { secondsLabel } from '../kit/day';
+import { icon } from '../kit/icon';
+import { type Clip, createPlayer, measure } from './clips';
+import { createOwnVoice } from './own-voice';
+import { refuse } from './refuse';
+import { createVoiceRows } from './voice-rows';
+
+/**
+ * Texts as voice messages: `element` for the window to show, `enter` on arriving there, which gives what to do on leaving. It
+ * draws itself.
+ */
+export function createVoiceMessages(engine: Engine) {
+  const { api, home, showNotice } = engine;
+  const { text } = engine.language;
+  const { voices } = engine.records;
+  const { speakInto } = engine.recording.recorder;
+  const element = document.createElement('div');
+  element.className = 'vx-cols';
+  const state = {
+    isLoaded: false,
+    text: '',
+    /** What stood in the field when the person began to speak. */
+    before: '',
+    /** "writing": it was said, and its text is not there yet. */
+    take: 'none' as 'none' | 'speaking' | 'writing',
+    isMaking: false,
+    clip: null as (Clip & { text: string }) | null,
+  };
+  const player = createPlayer({ changed: draw, failed: () => showNotice(text('vmsgFailed'), true) });
+  const rows = createVoiceRows(engine, draw);
+  const ownVoice = createOwnVoice(engine, {
+    redraw: draw,
+    deleted() {
+      player.stop();
+      state.clip = null;
+      draw();
+    },
+  });
+
+  async function read() {
+    await voices.loadVoices();
+    state.isLoaded = true;
+    draw();
+  }
+
+  async function speak() {
+    if (state.take === 'none') state.before = state.text;
+    state.take = state.take === 'none' ? 'speaking' : 'writing';
+    draw();
+    await speakInto('compose');
+  }
+
+  async function say() {
+    const words = state.text.trim();
+    if (!words || state.isMaking) return;
+    player.stop();
+    state.isMaking = true;
+    draw();
+    const answer = await voices.makeClip({ text: words });
+    if (answer.ok) state.clip = { ...(await measure(answer.file)), text: words };
+    else refuse(engine, answer, 'vmsgFailed');
+    state.isMaking = false;
+    draw();
+  }
+
+  async function showFile({ file }: Clip) {
+    const answer = await ask(() => api.voiceSave(file));
+    showNotice(text(answer?.ok ? 'vmsgSaved' : 'vmsgFailed'), !answer?.ok);
+  }
+
+  function sayLabel() {
+    if (state.isMaking) return text('vmsgSpeaking');
+    const selected = voices.voiceCatalogue()?.selected;
+    const voice = voices.voiceCatalogue()?.voices?.find(({ id }) => id === selected);
+    if (!voice || voice.provider === 'own') return text('vmsgSpeakButton');
+    return text('vmsgSpeakButtonVoiceX').replace('%1$s', () => voice.name);
+  }
+
+  const clipView = (clip: Clip, isLead: boolean) => html`
+    <div class="clip">
+      <button class="play" aria-label=${text(player.isPlaying() ? 'vmsgPause' : 'vmsgPlay')} @click=${() => player.toggle(clip.file)}>
+        ${icon(player.isPlaying() ? 'pause' : 'play')}
+      </button>
+      <span class="grow">
+        <b>${text('vmsgPlayerReady')}</b>
+        <small class="num">${text('vmsgDurationMeta').replace('%1$s', secondsLabel(clip.seconds))}</small>
+      </span>
+      <button class="btn ${isLead ? 'is-main' : ''}" @click=${() => showFile(clip)}>${text('vmsgSaveFile')}</button>
+    </div>`;
+
+  function composeView() {
+    const words = state.text.trim();
+    const isSaid = state.clip?.text === words;
+    const isSpeaking = state.take === 'speaking';
+    const type = ({ target }: Event) => {
+      state.text = (target as HTMLTextAreaElement).value;
+      draw();
+    };
+    return html`
+      <section id="vx-card-compose" class="card">
+        <h2 class="cap">${text('vmsgComposeTitle')}</h2>
+        <textarea id="vx-text" dir="auto" placeholder=${text('vmsgTextHint')} aria-label=${text('vmsgTextHint')}
+          .value=${live(state.text)} @input=${type}></textarea>
+        <div class="vx-acts">
+          <button id="vx-speak" class="btn ${state.take === 'writing' ? 'is-busy' : ''}" @click=${speak}>
+            ${icon(isSpeaking ? 'stop' : 'mic')}${text(isSpeaking ? 'vmsgComposeStop' : 'vmsgComposeSpeak')}
+          </button>
+          <span class="grow"></span>
+          <button id="vx-say" class="btn ${words && !isSaid && !state.isMaking ? 'is-main' : ''}" ?disabled=${!words || state.isMaking}
+            @click=${say}>${sayLabel()}</button>
+        </div>
+        ${state.clip ? clipView(state.clip, isSaid) : nothing}
+      </section>`;
+  }
+
+  /** Once there is an own voice, the text is what people come for; before that, the voice. */
+  function draw() {
+    const isMine = ownVoice.isThere();
+    const compose = composeView();
+    render(
+      html`
+        <div id="vx-col-left">
+          <section id="vx-own" class="card">
+            <h2 class="cap">${text('vmsgYoursTitle')}</h2>${state.isLoaded ? ownVoice.view(!state.text.trim()) : nothing}
+          </section>
+          ${isMine ? compose : nothing}
+        </div>
+        <div id="vx-col-right">
+          <section class="card vx-list">
+            <h2 class="cap">${text('vmsgPickerTitle')}</h2>
+            <div id="vx-voices">${state.isLoaded ? rows.grouped() : nothing}</div>
+          </section>
+          ${isMine ? nothing : compose}
+        </div>`,
+      element,
+    );
+  }
+
+  home.onVoiceText((said, target) => {
+    if (target !== 'compose') return;
+    state.take = 'none';
+    // Whatever was typed while the text was on its way stays.
+    if (said !== null) state.text = state.text === state.before ? said : `${state.text.trimEnd()}\n${said}`;
+    draw();
+  });
+  voices.onChange(draw);
+  engine.language.onChange(draw);
+  draw();
+
+  return {
+    element,
+    read,
+    enter() {
+      read();
+      return player.stop;
+    },
+    isBusy: () => state.text.trim() !== '' || state.take !== 'none' || ownVoice.isRecording() || voices.isBuilding(),
+  };
+}
