@@ -1,5 +1,5 @@
 import type { MurvoBridge } from '../../shared/channels';
-import type { Duel, DuelTally, QuizCard, QuizPick, VoiceCard } from '../../shared/traits';
+import type { Duel, DuelTally, QuizCard, QuizOption, QuizPick, VoiceCard } from '../../shared/traits';
 import { createAnnouncer } from '../kit/announcer';
 import { type Ask, NO_ANSWER } from './asking';
 import { type Answer, createWhole } from './whole';
@@ -44,6 +44,15 @@ export interface BlindPair extends Duel {
 
 /** "exists": another device was faster, and its card is shown. */
 export type QuizOutcome = 'next' | 'made' | 'exists' | 'failed' | 'ignored';
+
+const MIDDLE = 3;
+
+/** The mild answer stands between the two clear ones. */
+export function answersOf({ a, b, c }: QuizCard): QuizOption[] {
+  return [a, c, b].flatMap((option) =>
+    option?.label ? [{ label: option.label, value: Number(option.value) || MIDDLE }] : [],
+  );
+}
 
 /**
  * The card of the person's manner of writing, the questions that make it and the daily pick that tries it.

@@ -1,7 +1,8 @@
 import { html, nothing } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
+import { answersOf } from '../../records/persona';
 import type { U2 } from '../u2';
-import { answersOf, createQuiz } from './quiz';
+import { createQuiz } from './quiz';
 import type { Step } from './step';
 
 const LONGEST_CHIP = 26;

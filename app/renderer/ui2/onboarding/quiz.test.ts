@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { QuizCard } from '../../../shared/traits';
-import { answersOf, createQuiz, type QuizPorts } from './quiz';
+import { answersOf } from '../../records/persona';
+import { createQuiz, type QuizPorts } from './quiz';
 
 const option = (label: string, value = 1) => ({ label, value });
 const card = (axis: string): QuizCard => ({ axis, question: `${axis}?`, a: option('yes', 5), b: option('no', 2) });

@@ -1,5 +1,5 @@
 import type { MurvoBridge } from '../../../shared/channels';
-import type { QuizCard } from '../../../shared/traits';
+import type { QuizCard, QuizOption } from '../../../shared/traits';
 import { ask } from '../../kit/ask';
 import { latest } from '../../kit/latest';
 
@@ -9,28 +9,15 @@ export interface QuizPorts {
   changed(): void;
 }
 
-export interface Answer {
-  label: string;
-  value: number;
-}
-
-type Given = Answer & { axis: string };
+type Given = QuizOption & { axis: string };
 
 export type Quiz = ReturnType<typeof createQuiz>;
 
 /** A picked answer is seen first, then its page leaves. */
 const SEEN_MS = 380;
 const LEAVES_MS = 340;
-const MIDDLE = 3;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-
-/** The mild answer stands between the two clear ones. */
-export function answersOf({ a, b, c }: QuizCard): Answer[] {
-  return [a, c, b].flatMap((option) =>
-    option?.label ? [{ label: option.label, value: Number(option.value) || MIDDLE }] : [],
-  );
-}
 
 /** A few questions about how the person writes. Their answers become the first voice card of the account. */
 export function createQuiz({ api, lang, changed }: QuizPorts) {
@@ -99,7 +86,7 @@ export function createQuiz({ api, lang, changed }: QuizPorts) {
       if (isCurrent()) set('asking');
     },
 
-    async pick({ label, value }: Answer) {
+    async pick({ label, value }: QuizOption) {
       const card = cards[at];
       if (!card || phase !== 'asking') return;
       const isCurrent = turn();

@@ -3,6 +3,7 @@ import { joinNotes } from './notes';
 import { joinSettings } from './settings';
 import { joinStats } from './stats';
 import { joinSupport } from './support';
+import { joinVoice } from './voice';
 import { joinVoiceMessages } from './voicemsg';
 import { joinWords } from './words';
 
@@ -13,6 +14,7 @@ export const SCREENS = [
   joinNotes,
   joinSettings,
   joinWords,
+  joinVoice,
   joinSupport,
   joinVoiceMessages,
 ] as const;
