@@ -162,3 +162,52 @@ test('keeps a note that is written, and brings back one that the service will no
   await cards(2);
   await cards(3);
 });
+
+test('loses no word while answers are late or refused, and writes as who the person picks', async ({
+  desktop,
+  old,
+  service,
+}) => {
+  const { main } = old;
+  const { input } = desktop;
+  await old.signUp('ada@example.org');
+  const account = sampleAccount(service.accounts, 'ada@example.org');
+  const has = (selector: string, text: string, isThere = true) =>
+    main.until(
+      `[...document.querySelectorAll(${JSON.stringify(selector)})].some((one) => one.textContent.includes(${JSON.stringify(text)})) === ${isThere}`,
+    );
+  await main.click('[data-tab=words]');
+  await has('#words-dict-list', 'Lily');
+
+  service.control.script({ method: 'PUT', path: '/v1/dictionary', status: 500, delayMs: 1000 });
+  await main.fill('#words-dict-in', 'Riegelbau');
+  await input.press('Return');
+  await has('#words-dict-list', 'Riegelbau');
+  await has('#words-dict-list', 'Riegelbau', false);
+  await main.until('document.querySelector("#words-dict-in").value === "Riegelbau"');
+  await input.press('Return');
+  await until('the word', () => account.dictionary.at(-1) === 'Riegelbau');
+
+  await main.click('#words-trades .word-of');
+  await has('#word-pack-terms', 'compiler');
+  service.control.script({ method: 'POST', path: '/v1/profession/terms/excluded', status: 500, delayMs: 1000 });
+  await main.click('#word-pack-terms .chip:nth-child(1)');
+  await main.click('#word-pack-terms .chip:nth-child(2)');
+  await main.until('document.querySelectorAll("#word-pack-terms .is-struck").length === 2');
+  await main.until('document.querySelectorAll("#word-pack-terms .is-struck").length === 1');
+  expect(account.excluded_terms).toEqual(['async']);
+  await input.press('Escape');
+
+  await main.click('#words-people-add');
+  await input.type('Mara');
+  await input.press('Return');
+  await input.type('Briefly.');
+  await input.press('ctrl', 'Return');
+  await until('the person', () => account.personas.at(-1)?.name === 'Mara');
+
+  await main.click('#words-ready-head');
+  await input.type('notary');
+  await main.click('#words-ready [data-trade=notary] button');
+  await has('#words-roles-list', 'Notary · Current');
+  await storedAs(old, { defaultRole: account.roles.at(-1)?.id ?? '' });
+});

@@ -22,5 +22,6 @@ export function murvoGuessUiLanguage(): string {
   return codes.find(isUiLanguage) ?? 'en';
 }
 
-/** Puts a number into a text that has a place for one. */
-export const fillNumber = (text: string, value: number) => text.replace(/%(1\$)?d/g, String(value));
+/** Puts values into their places: "%1$s" or "%d", "%2$d" …, each as it stands. */
+export const fillText = (text: string, ...values: readonly (string | number)[]) =>
+  text.replace(/%(?:(\d)\$)?[sd]/g, (place, at = '1') => String(values[Number(at) - 1] ?? place));

@@ -34,3 +34,13 @@ export const tradeSearch = {
     return names.some((name) => name?.split(/[/·,]/).some((piece) => normalize(piece).includes(wanted))) || !wanted;
   },
 };
+
+/** In the catalogue's order, also within a group. */
+export function tradeGroups(all: readonly Profession[]): readonly (readonly [group: string, trades: Profession[]])[] {
+  const groups = new Map<string, Profession[]>();
+  for (const trade of all) {
+    const { group = '' } = trade;
+    groups.set(group, [...(groups.get(group) ?? []), trade]);
+  }
+  return [...groups];
+}

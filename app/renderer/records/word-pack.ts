@@ -101,9 +101,11 @@ export function createWordPacks({ api, ask }: WordPacksPorts) {
         onChange: packChanged.hear,
         /** The service searches: the window has only a few pages of the pack. */
         setQuery(text: string) {
-          query = text.trim();
           clearTimeout(timer);
-          timer = setTimeout(() => load(true), SEARCH_DEBOUNCE);
+          timer = setTimeout(() => {
+            query = text.trim();
+            load(true);
+          }, SEARCH_DEBOUNCE);
         },
         more: () => load(false),
         retry: () => load(true),

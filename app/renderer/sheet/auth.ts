@@ -4,7 +4,7 @@ import type { TextKey } from '../../texts';
 import { emailCompletion, rememberEmail } from '../engine/known-emails';
 import { LEAST_PASSWORD, passwordScore } from '../engine/password';
 import { ask } from '../kit/ask';
-import { fillNumber } from '../kit/i18n';
+import { fillText } from '../kit/i18n';
 import { reasonOf } from '../kit/reason';
 import { icon, type Sheet, when } from './sheet';
 
@@ -174,7 +174,7 @@ export function createAuth({ engine, api, text, redraw, afterDrawing }: Sheet, s
   const mergeView = () => html`
     <div id="auth-merge" class="card">
       <b>${text('mergeTitle')}</b>
-      <p id="auth-merge-body" class="dim">${fillNumber(text('mergeBody'), merge ?? 0)}</p>
+      <p id="auth-merge-body" class="dim">${fillText(text('mergeBody'), merge ?? 0)}</p>
       <div class="line-of">
         <button type="button" id="auth-merge-move" class="btn is-main" @click=${() => google('merge')}>${text('mergeMove')}</button>
         <button type="button" id="auth-merge-keep" class="btn" @click=${() => google('discard')}>${text('mergeKeep')}</button>

@@ -17,6 +17,7 @@ import { createSettingsPanel } from './settings';
 import { icon, type Sheet, type View, when } from './sheet';
 import { createShowcase } from './showcase';
 import { createWelcome } from './welcome';
+import { createWordsPanel } from './words';
 
 const TABS: readonly (readonly [panel: Panel, label: TextKey])[] = [
   ['dictate', 'navHome'],
@@ -29,12 +30,11 @@ const TABS: readonly (readonly [panel: Panel, label: TextKey])[] = [
 /** Panels that have only their title so far. */
 const TITLES: Partial<Record<Panel, TextKey>> = {
   you: 'yourStyle',
-  words: 'wordsLabel',
   support: 'spTitle',
   voice: 'vmsgTitle',
 };
 
-const STYLES = ['kit/select.css', 'sheet/sheet.css'];
+const STYLES = ['kit/select.css', 'sheet/sheet.css', 'sheet/words/words.css'];
 
 const addStyles = () =>
   Promise.all(
@@ -106,6 +106,7 @@ export function mountSheet(engine: Engine): void {
   const history = createHistoryPanel(sheet);
   const insights = createInsightsPanel(sheet);
   const notes = createNotesPanel(sheet);
+  const words = createWordsPanel(sheet);
 
   const offline = () => html`
     <div class="stage"><h1>${text('offlineTitle')}</h1><p class="dim">${text('offlineHint')}</p><div class="sweep"></div></div>`;
@@ -116,6 +117,7 @@ export function mountSheet(engine: Engine): void {
       history: history.view,
       stats: insights,
       notes: notes.view,
+      words: words.view,
       settings,
       welcome,
       auth,
@@ -188,7 +190,7 @@ export function mountSheet(engine: Engine): void {
     const panel = panels.currentTab();
     const notice = notices.notice();
     return html`
-      <header class="sheet-bar">
+      <header class="sheet-bar" ?inert=${words.hasSheet()}>
         <b class="brand">MURVO</b>
         ${isInsideApp(panel) ? insideView() : html`<span class="grow"></span>`}
         <div class="wbtns">
@@ -197,9 +199,9 @@ export function mountSheet(engine: Engine): void {
           ${windowButton('win-close', 'winClose', 'x', api.close)}
         </div>
       </header>
-      <main id="panel-${panel}" class="panel">${panelView(panel)}</main>
+      <main id="panel-${panel}" class="panel" ?inert=${words.hasSheet()}>${panelView(panel)}</main>
       <p id="notice" class="toast ${notice?.isError ? 'is-err' : ''}" role="status" ?hidden=${!notice}>${notice?.text}</p>
-      ${languages.view()} ${favourites.view()} ${notes.menuView()} ${questionView()}`;
+      ${languages.view()} ${favourites.view()} ${notes.menuView()} ${words.sheetView()} ${questionView()}`;
   }
 
   /** One Escape closes one thing. */
@@ -207,7 +209,7 @@ export function mountSheet(engine: Engine): void {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
     if (notices.question()) notices.answer(false);
     else if (favourites.isOpen()) favourites.closeFavLangs();
-    else if (!notes.closeNoteMenu() && !menus.close()) languages.closeLangSheet();
+    else if (!words.closeSheet() && !notes.closeNoteMenu() && !menus.close()) languages.closeLangSheet();
   }
 
   engine.onState(() => {

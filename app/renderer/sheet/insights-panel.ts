@@ -1,7 +1,7 @@
 import { html } from 'lit-html';
 import type { Insights } from '../../shared/journal';
 import type { TextKey } from '../../texts';
-import { fillNumber } from '../kit/i18n';
+import { fillText } from '../kit/i18n';
 import { shares } from '../kit/shares';
 import { createActivityChart } from './activity-chart';
 import { createPortraitBlock } from './portrait-block';
@@ -98,7 +98,7 @@ export function createInsightsPanel(sheet: Sheet) {
       Number.isFinite(terms),
       () => html`
         <section class="card">
-          <h2 class="cap">${text('insDictBrief')}</h2><p>${fillNumber(text('insDictBriefBody'), terms ?? 0)}</p>
+          <h2 class="cap">${text('insDictBrief')}</h2><p>${fillText(text('insDictBriefBody'), terms ?? 0)}</p>
         </section>`,
     );
   };

@@ -1,7 +1,7 @@
 import type { PublicSettings } from '../../../shared/settings';
 import type { TextKey } from '../../../texts';
 import { createAnnouncer } from '../../kit/announcer';
-import { fillNumber } from '../../kit/i18n';
+import { fillText } from '../../kit/i18n';
 
 export interface MicrophoneListPorts {
   devices: Pick<MediaDevices, 'enumerateDevices'>;
@@ -52,7 +52,7 @@ export function createMicrophoneList({ devices, settings, saveSettings, text }: 
       { id: '', label: text('setMicAuto') },
       ...found.map(({ id, label }, index) => ({
         id,
-        label: label || fillNumber(text('setMicGeneric'), index + 1),
+        label: label || fillText(text('setMicGeneric'), index + 1),
       })),
     ],
     /** One that is unplugged keeps its setting, and is used again when it is back. */

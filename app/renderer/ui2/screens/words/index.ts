@@ -3,12 +3,13 @@ import { live } from 'lit-html/directives/live.js';
 import { AUDIENCES } from '../../../../shared/choices';
 import type { Person, Profession, Role } from '../../../../shared/words';
 import type { TextKey } from '../../../../texts';
+import { tradeGroups } from '../../../records/trade-names';
 import { createScreen } from '../../core/screen';
 import { WHO_HINT } from '../../home/pickers';
 import type { Join } from '../../u2';
 import { createDirectoryView, initial } from './directory';
 import { createTerms } from './terms';
-import { firstTrades, foundTrades, tradeGroups, tradeIcon } from './trades';
+import { firstTrades, foundTrades, tradeIcon } from './trades';
 
 const BUILT_IN = AUDIENCES.filter((who) => who !== 'none');
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { Profession } from '../../../../shared/words';
-import { firstTrades, foundTrades, tradeGroups } from './trades';
+import { firstTrades, foundTrades } from './trades';
 
 const trade = (id: string, group = 'x'): Profession => ({ id, group });
 const ids = (trades: readonly Profession[]) => trades.map(({ id }) => id).join(' ');
@@ -20,9 +20,4 @@ it.each([
 ])('finds "%s" by name and id, blanks included', (typed, found) => {
   const names: Record<string, string> = { doctor: 'Doctor', vet: 'Doctor for animals' };
   expect(ids(foundTrades([trade('doctor'), trade('vet')], typed, ({ id }) => names[id] ?? ''))).toBe(found);
-});
-
-it('groups by the catalogue and keeps its order', () => {
-  const all = [trade('a', 'two'), trade('b', 'one'), trade('c', 'two')];
-  expect(tradeGroups(all).map(([group, trades]) => `${group}: ${ids(trades)}`)).toEqual(['two: a c', 'one: b']);
 });

@@ -34,13 +34,3 @@ export function foundTrades(all: readonly Profession[], typed: string, labelOf: 
   const query = typed.toLowerCase();
   return all.filter((trade) => labelOf(trade).toLowerCase().includes(query) || trade.id.includes(query));
 }
-
-/** In the catalogue's order, also within a group. */
-export function tradeGroups(all: readonly Profession[]): readonly (readonly [group: string, trades: Profession[]])[] {
-  const groups = new Map<string, Profession[]>();
-  for (const trade of all) {
-    const { group = '' } = trade;
-    groups.set(group, [...(groups.get(group) ?? []), trade]);
-  }
-  return [...groups];
-}
