@@ -1,6 +1,6 @@
 import { hasBinary } from '../../app/platform/run';
 import { startBus } from './bus';
-import type { Running, Session } from './session';
+import { orFailure, type Running, type Session } from './session';
 import { until } from './until';
 
 export type SoundServerKind = 'pulseaudio' | 'pipewire';
@@ -33,9 +33,12 @@ export async function startSoundServer(
   } else {
     if (!session.environment.DBUS_SESSION_BUS_ADDRESS) await startBus(session);
     for (const program of PROGRAMS[kind]) {
-      running.push(session.start(program, program, []));
+      const started = session.start(program, program, []);
+      running.push(started);
       // Each looks for the one before it once.
-      if (program !== 'pipewire-pulse') await until(program, () => session.run('pw-cli', ['info', '0']));
+      const [command, ...question] = program === 'pipewire-pulse' ? ['pactl', 'info'] : ['pw-cli', 'info', '0'];
+      const isUp = until(program, () => session.run(command ?? '', question));
+      await orFailure(started, isUp);
     }
   }
   await until('the sound server', () => session.run('pactl', ['info']));

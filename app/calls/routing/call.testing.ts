@@ -19,9 +19,23 @@ const sound = createSoundServer(async (...question) => {
   return isLost ? { ...answer, stdout: '' } : answer;
 });
 const log = (line: string) => console.log(new Date().toISOString().slice(14, 23), line);
+const route = createRoute({ sound, log, file: path.join(folder, 'output.json') });
+const microphone = createReplyMicrophone({ sound, log, file: path.join(folder, 'microphone.json') });
+const both = (verb: 'start' | 'stop' | 'cleanup' | 'tidy') => Promise.all([route[verb](), microphone[verb]()]);
 const parts: Record<string, Record<string, unknown>> = {
-  route: createRoute({ sound, log, file: path.join(folder, 'output.json') }),
-  microphone: createReplyMicrophone({ sound, log, file: path.join(folder, 'microphone.json') }),
+  route,
+  microphone,
+  both: {
+    start: () => both('start'),
+    stop: () => both('stop'),
+    cleanup: () => both('cleanup'),
+    tidy: () => both('tidy'),
+    quit() {
+      route.stopNow();
+      microphone.stopNow();
+      process.exit();
+    },
+  },
 };
 
 let commands = 0;

@@ -6,47 +6,35 @@ const TRIES = 4;
 const LOOKS = 4;
 const BETWEEN_LOOKS_MS = 25;
 
-/** PipeWire now and then forgets a change when the program that asked for it leaves. So it is asked until it is seen. */
-function* untilSeen(change: () => SoundSteps<unknown>, isSeen: () => SoundSteps<boolean>): SoundSteps<void> {
-  for (let tries = 0; tries < TRIES; tries++) {
-    yield* change();
-    for (let looks = 0; looks < LOOKS; looks++) {
-      if (yield* isSeen()) return;
-      yield BETWEEN_LOOKS_MS;
-    }
+// PipeWire now and then forgets a change when the program that asked for it leaves. So it is asked until it is seen.
+
+/** Unless somebody is quicker and chooses a third one. */
+export function* makeDefault(side: Side, device: string, instead: string): SoundSteps<void> {
+  for (let looks = 0; looks < TRIES * LOOKS; looks++) {
+    const now = yield* sure(() => askDefault(side));
+    if (now !== instead) return;
+    if (looks % LOOKS === 0) yield [`set-default-${side}`, device];
+    else yield BETWEEN_LOOKS_MS;
   }
 }
-
-export const makeDefault = (side: Side, device: string): SoundSteps<void> =>
-  untilSeen(
-    function* () {
-      yield [`set-default-${side}`, device];
-    },
-    function* () {
-      return (yield* askDefault(side)) === device;
-    },
-  );
 
 /** By the streams' numbers. Gives those that the server will not move. */
 export function* moveStreams(side: Side, places: ReadonlyMap<string, string>): SoundSteps<Set<string>> {
   const refused = new Set<string>();
   let left = [...places];
-  if (left.length === 0) return refused;
-  yield* untilSeen(
-    function* () {
-      for (const [index, place] of left) {
-        const { ok } = yield [MOVE[side], index, place];
-        if (!ok) refused.add(index);
-      }
-    },
-    function* () {
-      const streams = (yield* askStreams(side)) ?? [];
-      const isThere = ([index, place]: readonly [string, string]) =>
-        streams.some((stream) => stream.index === index && stream.place !== place);
-      left = left.filter((move) => !refused.has(move[0]) && isThere(move));
-      return left.length === 0;
-    },
-  );
+  for (let tries = 0; tries < TRIES && left.length > 0; tries++) {
+    for (const [index, place] of left) {
+      const { ok } = yield [MOVE[side], index, place];
+      if (!ok) refused.add(index);
+    }
+    for (let looks = 0; looks < LOOKS && left.length > 0; looks++) {
+      if (looks > 0) yield BETWEEN_LOOKS_MS;
+      const streams = yield* askStreams(side);
+      const isElsewhere = ([index, place]: readonly [string, string]) =>
+        !streams || streams.some((stream) => stream.index === index && stream.place !== place);
+      left = left.filter((move) => !refused.has(move[0]) && isElsewhere(move));
+    }
+  }
   return refused;
 }
 

@@ -1,4 +1,4 @@
-import { askList, type SoundSteps, sure } from '../../platform/sound-steps';
+import { askDefault, askList, type SoundSteps, sure } from '../../platform/sound-steps';
 
 /** Outputs are sinks and microphones sources. */
 export type Side = 'sink' | 'source';
@@ -51,4 +51,14 @@ export function* askStreams(side: Side): SoundSteps<SoundStream[] | null> {
     app: propertyOf(record, 'application.name'),
     record,
   }));
+}
+
+/**
+ * The default, while our own device is there: without an answer that is taken to be it. Null: the server has begun anew,
+ * and its default is whatever was left.
+ */
+export function* askChosen(side: Side, own: string): SoundSteps<string | null> {
+  const chosen = yield* sure(() => askDefault(side));
+  const devices = yield* sure(() => askList(`short ${side}s`));
+  return !devices || isListed(devices, own) ? (chosen ?? own) : null;
 }

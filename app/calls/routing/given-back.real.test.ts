@@ -1,31 +1,165 @@
-import { afterEach, describe, expect, it } from 'vitest';
-import { installedSoundServers } from '../../../dev/desktop/sound-server';
-import { buildCall, type Computer, startCall, startComputer } from './testing';
+import { readFileSync } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
+import { describe, it, type TestContext } from 'vitest';
+import { installedSoundServers, type SoundServerKind } from '../../../dev/desktop/sound-server';
+import { buildCall, type Computer, type Device, MICROPHONES, OUTPUTS, startCall, startComputer } from './testing';
 
-let computer: Computer;
-afterEach(() => computer.end());
+/** More by hand: SEEDS=40 npx vitest run given-back */
+const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 3) }, (_, seed) => seed + Number(process.env.FROM ?? 1));
+
+async function start(kind: SoundServerKind, { onTestFinished }: TestContext): Promise<Computer> {
+  const computer = await startComputer(kind);
+  onTestFinished(computer.end);
+  await computer.choose('headset');
+  await computer.choose('webcam');
+  await computer.open('music', 'plays', null);
+  await computer.open('meeting', 'plays', 'projector');
+  await computer.open('talk', 'records', null);
+  await computer.open('recorder', 'records', 'lectern');
+  return computer;
+}
+
+const STEPS = [
+  'begin',
+  'begin',
+  'end',
+  'duck',
+  'mute',
+  'kill',
+  'choose',
+  'choose',
+  'choose',
+  'plug',
+  'plug',
+  'restart',
+];
+
+/** The same seed always gives the same run. */
+function chance(seed: number) {
+  let state = seed * 2_654_435_761;
+  const random = (below: number) => {
+    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648;
+    return Math.floor((state / 2_147_483_648) * below);
+  };
+  return { random, pick: <Choice>(choices: readonly Choice[]): Choice => choices[random(choices.length)] as Choice };
+}
 
 describe.each(installedSoundServers())('with %s', (kind) => {
-  it('takes the apps to devices of its own and back to where they were', async () => {
-    computer = await startComputer(kind);
-    const { choose, open, state } = computer;
-    await Promise.all([choose('headset'), choose('webcam')]);
-    await open('plays', 'music', null);
-    await open('plays', 'meeting', 'screen');
-    await open('records', 'talk', null);
-    await open('records', 'recorder', 'built-in');
-    const before = await state();
-    expect(before.apps).toEqual({ music: 'headset', meeting: 'screen', talk: 'webcam', recorder: 'built-in' });
+  it('takes the apps to devices of its own and back to where they were', async (test) => {
+    const { expect } = test;
+    const computer = await start(kind, test);
+    const before = await computer.state();
+    expect(before.apps).toEqual({ music: 'headset', meeting: 'projector', talk: 'webcam', recorder: 'lectern' });
 
     const { ask } = startCall(computer.session, await buildCall(computer.session.makeFolder('program')), 0);
-    expect(await Promise.all([ask('route', 'start'), ask('microphone', 'start')])).toEqual(['done', 'done']);
-    await expect.poll(state).toEqual({
+    expect(await ask('both', 'start')).toBe('done');
+    await expect.poll(computer.state).toEqual({
       output: 'murvo_call',
       microphone: 'murvo_mic_src',
-      apps: { music: 'murvo_call', meeting: 'murvo_call', talk: 'murvo_mic_src', recorder: 'built-in' },
+      apps: { music: 'murvo_call', meeting: 'murvo_call', talk: 'murvo_mic_src', recorder: 'lectern' },
     });
-    expect(await Promise.all([ask('route', 'stop'), ask('microphone', 'stop')])).toEqual(['done', 'done']);
-    await expect.poll(state).toEqual(before);
+    expect(await ask('both', 'stop')).toBe('done');
+    await expect.poll(computer.state).toEqual(before);
     expect(await computer.isClean()).toBe(true);
   });
+
+  it.concurrent.for(SEEDS)(
+    'leaves the sound as it would be without a call (%i)',
+    { timeout: 60_000 },
+    async (seed, test) => {
+      const { expect } = test;
+      const { random, pick } = chance(seed);
+      const [computer, other] = await Promise.all([start(kind, test), start(kind, test)]);
+      const both = (work: (on: Computer) => Promise<unknown>) => Promise.all([computer, other].map(work));
+      const script = await buildCall(computer.session.makeFolder('program'));
+      const lostEvery = pick([0, 5, 9]);
+      let call = startCall(computer.session, script, lostEvery);
+      const chosen = new Map<boolean, Device>([
+        [false, 'headset'],
+        [true, 'webcam'],
+      ]);
+      let isToClean = false;
+      const story: string[] = [`every ${lostEvery}th answer is lost`];
+      const told = (what: string) => story.push(`${new Date().toISOString().slice(14, 23)} ${what}`);
+
+      const ask = (...command: unknown[]) => {
+        // The answer may never come: the program can be killed before.
+        call.ask(...command).catch(() => {});
+      };
+      const startAgain = () => {
+        call = startCall(computer.session, script, lostEvery);
+      };
+      const things: Record<string, () => unknown> = {
+        async begin() {
+          // The server tells which device it uses, and not that it waits for another one.
+          for (const device of chosen.values()) {
+            if (!computer.plugged.has(device)) await both(({ plug }) => plug(device));
+          }
+          ask('both', 'start');
+        },
+        end: () => ask('both', 'stop'),
+        duck: () => ask('route', 'duck', 0.3),
+        mute: () => ask('microphone', 'passThrough', false),
+        async kill() {
+          await call.kill();
+          startAgain();
+          // As some seconds after every start.
+          isToClean = random(2) === 0;
+          if (!isToClean) ask('both', 'cleanup');
+        },
+        async choose() {
+          const device = pick([...computer.plugged]);
+          told(device);
+          await both(({ choose }) => choose(device));
+          chosen.set((MICROPHONES as readonly string[]).includes(device), device);
+        },
+        async plug() {
+          const device = pick<Device>([...OUTPUTS, ...MICROPHONES]);
+          if (device === 'speakers' || device === 'built-in') return;
+          told(device);
+          const isIn = computer.plugged.has(device);
+          // Without a program to see it, the choice of a device that then goes is lost.
+          if (isIn && isToClean && [...chosen.values()].includes(device)) return;
+          await both(({ plug, unplug }) => (isIn ? unplug(device) : plug(device)));
+        },
+        async restart() {
+          await both(({ restart }) => restart());
+          // Nobody chooses a device before the apps are back.
+          await pause(1000);
+        },
+      };
+      try {
+        await call.ask('both', 'start');
+        for (let step = 0; step < 8; step++) {
+          const name = pick(STEPS);
+          told(name);
+          await things[name]?.();
+          await pause(pick([0, 50, 300, 900]));
+        }
+        const ending = pick(['stop', 'quit', 'kill']);
+        told(ending);
+        if (ending === 'stop') {
+          await call.ask('both', 'stop');
+          await call.ask('both', 'tidy');
+          if (isToClean) await call.ask('both', 'cleanup');
+        } else if (ending === 'quit') {
+          ask('both', 'quit');
+          await call.ended;
+        } else {
+          await call.kill();
+          startAgain();
+          await call.ask('both', 'cleanup');
+        }
+        for (const device of [...OUTPUTS, ...MICROPHONES]) {
+          if (!computer.plugged.has(device)) await both(({ plug }) => plug(device));
+        }
+        told('looked at');
+        await expect.poll(computer.state, { timeout: 3000 }).toEqual(await other.state());
+        expect(await computer.isClean()).toBe(true);
+      } catch (failure) {
+        console.log(`${kind} ${seed}\n${story.join('\n')}\n\n${readFileSync(call.log, 'utf8')}`);
+        throw failure;
+      }
+    },
+  );
 });

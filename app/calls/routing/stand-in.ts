@@ -2,7 +2,16 @@ import { reasonOf } from '../../core/errors';
 import type { SoundServer } from '../../platform/sound-server';
 import { askDefault, askList, askModules, load, type SoundSteps, sure } from '../../platform/sound-steps';
 import { makeDefault, moveStreams, percentOf, setLoudness } from './changes';
-import { askStreams, isListed, isMurvos, isReal, nameOf, type SoundRecord, type SoundStream } from './devices';
+import {
+  askChosen,
+  askStreams,
+  isListed,
+  isMurvos,
+  isReal,
+  nameOf,
+  type SoundRecord,
+  type SoundStream,
+} from './devices';
 import { createMemory } from './memory';
 import { createWayBack, FOLLOW_MS, type WayBackRules } from './way-back';
 
@@ -53,7 +62,7 @@ const GATHER_MS = 250;
 const GONE_MS = 150;
 const NEW_LOOPBACK_MS = 1500;
 const BETWEEN_LEVELS_MS = 40;
-const SERVER_AWAY_MS = 1000;
+const SERVER_AWAY_MS = 500;
 
 /**
  * A device of Murvo's own in the place of the person's output or microphone. Whatever happens meanwhile, the person gets
@@ -62,7 +71,11 @@ const SERVER_AWAY_MS = 1000;
 export function createStandIn({ sound, log, file }: StandInPorts, rules: StandInRules) {
   const { side, name, apart, says } = rules;
   const memory = createMemory(file);
-  const { firstReal, putBack, clearUp, tidy } = createWayBack({ ...rules, isApart: !!apart }, memory, log);
+  const { firstReal, putBack, putBackAtLast, clearUp, tidy } = createWayBack(
+    { ...rules, isApart: !!apart },
+    memory,
+    log,
+  );
   let isOn = false;
   /** Where the sound goes on to, or comes from; and where it does when that device is there. */
   let real = '';
@@ -121,6 +134,8 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     const streams = yield* askStreams(side);
     const before = memory.now();
     if (!streams || !before) return;
+    // Another default that was chosen has taken them all along: the next look sees to it.
+    if (!apart && (yield* askChosen(side, name)) !== name) return;
     const listed = new Set(streams.map(({ index }) => index));
     for (const index of refused.keys()) if (!listed.has(index)) refused.delete(index);
 
@@ -140,20 +155,21 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     for (const index of stuck) refused.set(index, (refused.get(index) ?? 0) + 1);
   }
 
-  /** Our device is the default again. Whatever was picked instead is where the sound goes on to, or comes from. */
+  /** Our device is the default again. Whatever was chosen instead is where the sound goes on to, or comes from. */
   function* takeOver(): SoundSteps<void> {
-    const before = memory.now();
-    const current = yield* askDefault(side);
-    if (!apart && before && current && current !== name && !isMurvos(current)) {
-      memory.keep({ ...before, device: current });
-      if (isReal(current) && current !== real) {
+    if (!apart) {
+      let current = yield* askChosen(side, name);
+      // It takes a while, in which another one can be chosen.
+      for (let done = ''; current && current !== done && !isMurvos(current); current = yield* askChosen(side, name)) {
+        done = current;
+        const before = memory.now();
+        if (before) memory.keep({ ...before, device: current });
+        if (!isReal(current) || current === real) continue;
         log(says.now(current, real));
         wanted = current;
         yield* goOnWith(current);
       }
-    }
-    if (!apart) {
-      yield* makeDefault(side, name);
+      if (current && current !== name) yield* makeDefault(side, name, current);
       // What plays elsewhere after that was put there, and shall be again.
       yield FOLLOW_MS;
     }
@@ -181,12 +197,15 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     if (!isListed(devices, name)) {
       log('the sound server has begun anew');
       yield* setUp();
-      // Until then it had none of the person's choice.
-      if (!apart) yield* makeDefault(side, name);
+      yield FOLLOW_MS;
+      // Otherwise its default is what the person chose, now or before, and not what it has in place of that.
+      const current = yield* askChosen(side, name);
+      const isAway = !isListed(devices, memory.now()?.device ?? '');
+      if (!apart && isAway && current && current !== name) yield* makeDefault(side, name, current);
       yield* takeOver();
     }
 
-    const current = yield* askDefault(side);
+    const current = yield* sure(() => askDefault(side));
     if (!apart && current && isReal(current)) yield* takeOver();
 
     if (!isListed(devices, real)) {
@@ -215,8 +234,10 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
   function watch(): void {
     let timer: NodeJS.Timeout | undefined;
     const lookSoon = () => {
-      clearTimeout(timer);
-      timer = setTimeout(() => void inTurn(look).catch((failure) => log(reasonOf(failure))), GATHER_MS);
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        inTurn(look).catch((failure) => log(reasonOf(failure)));
+      }, GATHER_MS);
     };
     const stop = sound.watch(
       (events) => {
@@ -276,7 +297,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     stopNow(): void {
       stopWatching();
       isOn = false;
-      if (memory.now()) sound.followNow(putBack());
+      sound.followNow(putBackAtLast());
     },
 
     /** Of several that wait, only the latest counts. */
@@ -303,7 +324,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     /** A look after a call. The default stays as it is, unless it could not be given back at the end. */
     tidy: (): Promise<void> =>
       inTurn(function* () {
-        if (!isOn) yield* memory.now() ? clearUp() : tidy();
+        if (!isOn) yield* memory.recall() ? clearUp() : tidy();
       }),
   };
 }

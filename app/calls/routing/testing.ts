@@ -9,13 +9,16 @@ import { isRecord } from '../../core/records';
 export const OUTPUTS = ['speakers', 'headset', 'screen'] as const;
 export const MICROPHONES = ['built-in', 'headset-microphone', 'webcam'] as const;
 export type Device = (typeof OUTPUTS)[number] | (typeof MICROPHONES)[number];
+/** For apps that have a device of their own. They never are the default, whatever else goes. */
+const PROJECTOR = 'projector';
+const LECTERN = 'lectern';
 
 const isOutput = (device: Device) => (OUTPUTS as readonly string[]).includes(device);
 
 interface App {
   name: string;
   kind: 'plays' | 'records';
-  device: Device | null;
+  device: string | null;
   running: Running | null;
 }
 
@@ -25,13 +28,17 @@ export type Computer = Awaited<ReturnType<typeof startComputer>>;
 export async function startComputer(kind: SoundServerKind) {
   const session = createSession();
   const pactl = (...parameters: string[]) => session.run('pactl', parameters);
-  const moduleOf = (device: Device) => {
-    if (isOutput(device)) return `module-null-sink sink_name=${device}`;
-    if (kind === 'pulseaudio') return `module-null-source source_name=${device}`;
-    return `module-null-sink media.class=Audio/Source/Virtual sink_name=${device}`;
-  };
+  const rank = kind === 'pulseaudio' ? 'device.class=sound' : 'priority.session=1000';
+  const moduleOf = (device: Device) =>
+    isOutput(device)
+      ? `module-null-sink sink_name=${device} sink_properties=${rank}`
+      : `module-remap-source source_name=${device} master=room.monitor source_properties=${rank}`;
   const plugged = new Set<Device>([...OUTPUTS, ...MICROPHONES]);
-  let endServer = await startSoundServer(session, kind, [...plugged].map(moduleOf));
+  const devices = () => [
+    ...[`module-null-sink sink_name=${PROJECTOR}`, 'module-null-sink sink_name=room'],
+    ...[`module-remap-source source_name=${LECTERN} master=room.monitor`, ...[...plugged].map(moduleOf)],
+  ];
+  let endServer = await startSoundServer(session, kind, devices());
   const apps: App[] = [];
 
   const list = async (what: string): Promise<Record<string, unknown>[]> => {
@@ -62,7 +69,13 @@ export async function startComputer(kind: SoundServerKind) {
     plugged,
 
     async choose(device: Device) {
-      await pactl(isOutput(device) ? 'set-default-sink' : 'set-default-source', device);
+      const side = isOutput(device) ? 'sink' : 'source';
+      // PipeWire now and then forgets what a program asked for that leaves at once.
+      const choose = async () => {
+        await pactl(`set-default-${side}`, device);
+        return (await pactl(`get-default-${side}`)).trim() === device;
+      };
+      await until(`the choice of ${device}`, choose);
     },
     async plug(device: Device) {
       plugged.add(device);
@@ -71,20 +84,22 @@ export async function startComputer(kind: SoundServerKind) {
     async unplug(device: Device) {
       plugged.delete(device);
       const modules = (await pactl('list', 'short', 'modules')).split('\n');
-      const module = modules.find((line) => line.includes(`_name=${device}`) && !line.includes('master='));
+      const module = modules.find((line) => line.includes(`_name=${device}`) && !line.includes('murvo'));
       await pactl('unload-module', module?.split('\t')[0] ?? '');
     },
     /** Without a device it follows the default. */
-    async open(kindOfApp: App['kind'], name: string, device: Device | null) {
-      const app: App = { name, kind: kindOfApp, device, running: null };
+    async open(name: string, kind: App['kind'], device: string | null) {
+      const app: App = { name, kind, device, running: null };
       apps.push(app);
       await run(app);
     },
-    /** As apps do, they come back with it. */
-    async restart(signal: 'SIGTERM' | 'SIGKILL') {
-      await endServer(signal);
+    /** The apps come back with it. */
+    async restart() {
+      // It saves a choice after a second, and has lost it otherwise.
+      if (kind === 'pipewire') await pause(1200);
+      await endServer(kind === 'pipewire' ? 'SIGKILL' : 'SIGTERM');
       await Promise.all(apps.map(({ running }) => running?.ended));
-      endServer = await startSoundServer(session, kind, [...plugged].map(moduleOf));
+      endServer = await startSoundServer(session, kind, devices());
       for (const app of apps) await run(app);
     },
     /** What the person sees and hears. */
@@ -136,8 +151,7 @@ export function startCall(session: Session, script: string, lostEvery: number) {
       running.child.kill('SIGKILL');
       await running.ended;
     },
+    ended: running.ended,
     log: running.log,
   };
 }
-
-export const wait = (ms: number) => pause(ms);

@@ -8,8 +8,8 @@ import {
   sure,
 } from '../../platform/sound-steps';
 import { makeDefault, moveStreams, setLoudness } from './changes';
-import { askStreams, isListed, isMurvos, isReal, nameOf, type Side, type SoundRecord } from './devices';
-import type { Memory } from './memory';
+import { askChosen, askStreams, isListed, isMurvos, isReal, nameOf, type Side, type SoundRecord } from './devices';
+import type { Before, Memory } from './memory';
 
 export interface WayBackRules {
   side: Side;
@@ -29,6 +29,7 @@ export interface WayBackRules {
 
 /** PipeWire brings what follows the default a little after it. */
 export const FOLLOW_MS = 150;
+const DEVICES_COME_MS = 1000;
 
 /** The person's sound as they had it, and nothing of ours left. */
 export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: string) => void) {
@@ -57,42 +58,47 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
     return false;
   }
 
-  function* askHere(): SoundSteps<string[]> {
-    const streams = (yield* askStreams(side)) ?? [];
-    return streams.flatMap(({ index, place }) => (place === name ? [index] : []));
-  }
-
   /** Gives the device that the person has again. What could not be done stays in mind for the next look. */
   function* putBack(tell: (module: SoundModule) => void = () => {}): SoundSteps<string> {
-    const before = memory.now();
+    const before = memory.recall();
     if (!before) return '';
-    const devices = yield* sure(() => askList(`${side}s`));
-    const isThere = (device: string) => !devices || isListed(devices, device);
-    const own = devices?.find((device) => nameOf(device) === name);
-    const places = new Map<string, string>();
-    for (const index of yield* askHere()) {
-      const place = before.streams[index];
-      if (place) places.set(index, place);
+    let devices = yield* sure(() => askList(`${side}s`));
+    const hasBegunAnew = devices !== null && !isListed(devices, name);
+    if (hasBegunAnew) {
+      // If the server still waits for our device, it takes it as the default at once. Otherwise it has another choice.
+      yield* rules.build();
+      yield FOLLOW_MS;
+      devices = yield* sure(() => askList(`${side}s`));
     }
+    const isThere = (device: string) => !devices || isListed(devices, device);
+    const homes: Before['streams'] = hasBegunAnew ? {} : before.streams;
+    const first = yield* sure(() => askDefault(side));
+    const placed = ((yield* askStreams(side)) ?? []).filter(({ index }) => homes[index]);
 
     // The server gives a device that returns what it had before, but learns that only of one that is there.
-    const away = [...new Set([before.device, ...places.values()])].filter((device) => device && !isThere(device));
-    if (away.length > 0 && !own) yield* rules.build();
+    const wished = new Set([before.device, ...placed.map(({ index }) => homes[index])]);
+    const away = [...wished].filter((device) => device && !isThere(device));
     for (const device of away) yield* load(`module-remap-${side}`, `${side}_name=${device}`, `master=${rules.master}`);
 
-    const current = yield* sure(() => askDefault(side));
+    const current = yield* askChosen(side, name);
+    // All that was made here has gone with it.
+    if (!current) return '';
     // Their latest choice, or the system's for a headset that has just come.
-    const isChosen = own !== undefined && current !== null && !isMurvos(current);
+    const isChosen = !isMurvos(current);
     const device = isChosen ? current : before.device;
     if (!isApart && !isChosen && device) {
-      yield* makeDefault(side, device);
+      yield* makeDefault(side, device, current);
       // Whoever muted themselves in the call must not be heard after it.
-      if (own?.mute === true) yield* setLoudness(side, (listed) => nameOf(listed) === device, 0);
+      const isMuted = devices?.find((listed) => nameOf(listed) === name)?.mute === true;
+      if (isMuted) yield* setLoudness(side, (listed) => nameOf(listed) === device, 0);
     }
-    yield* moveStreams(side, places);
-    if (device) yield* moveStreams(side, new Map((yield* askHere()).map((index) => [index, device])));
+    // A default that was chosen meanwhile has taken them along. Elsewhere they were put by hand.
+    const taken = placed.filter(({ place }) => [name, first, current].includes(place));
+    yield* moveStreams(side, new Map(taken.map(({ index }) => [index, homes[index] ?? device])));
+    const left = ((yield* askStreams(side)) ?? []).filter(({ place }) => place === name);
+    if (device) yield* moveStreams(side, new Map(left.map(({ index }) => [index, device])));
     // A command of a start that the quit came into.
-    if (!isApart && device && (yield* askDefault(side)) === name) yield* makeDefault(side, device);
+    if (!isApart && device) yield* makeDefault(side, device, name);
 
     if (yield* unloadOurs(tell)) memory.forget();
     return device;
@@ -102,18 +108,23 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
     firstReal,
     putBack,
 
+    /** For the quit, which may come into the middle of a start: its last command can be slower than all of these. */
+    *putBackAtLast(): SoundSteps<void> {
+      const device = yield* putBack();
+      const devices = yield* askList(`short ${side}s`);
+      const current = yield* askDefault(side);
+      if (isApart || !current || !device || !devices || !isListed(devices, device)) return;
+      if (current !== device) yield* makeDefault(side, device, current);
+    },
+
     /** After a run that was killed, or a server that did not answer at the end. */
     *clearUp(): SoundSteps<void> {
-      const modules = yield* sure(askModules);
-      if (!modules) return;
-      const isLeft = modules.some(rules.isOurs);
+      const isLeft = (yield* sure(askModules))?.some(rules.isOurs);
       const before = memory.recall();
-      if (before && !isLeft && !isApart) {
-        // The server has begun anew. One that still waits for our device makes it the default at once.
-        yield* rules.build();
-        yield FOLLOW_MS;
-        memory.keep({ ...before, streams: {} });
-      } else if (!before && isLeft) memory.keep({ device: yield* firstReal(), streams: {} });
+      if (isLeft === undefined || !(before || isLeft)) return;
+      if (!before) memory.keep({ device: yield* firstReal(), streams: {} });
+      // The server has begun anew, perhaps just now: its devices come one by one.
+      else if (!isLeft) yield DEVICES_COME_MS;
       yield* putBack(logOld);
     },
 
