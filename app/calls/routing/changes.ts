@@ -8,14 +8,15 @@ const BETWEEN_LOOKS_MS = 25;
 
 // PipeWire now and then forgets a change when the program that asked for it leaves. So it is asked until it is seen.
 
-/** Unless somebody is quicker and chooses a third one. */
-export function* makeDefault(side: Side, device: string, instead: string): SoundSteps<void> {
+/** Unless somebody is quicker and chooses a third one. False: it could not be seen. */
+export function* makeDefault(side: Side, device: string, instead: string): SoundSteps<boolean> {
   for (let looks = 0; looks < TRIES * LOOKS; looks++) {
     const now = yield* sure(() => askDefault(side));
-    if (now !== instead) return;
+    if (now !== instead) return now !== null;
     if (looks % LOOKS === 0) yield [`set-default-${side}`, device];
     else yield BETWEEN_LOOKS_MS;
   }
+  return false;
 }
 
 /** By the streams' numbers. Gives those that the server will not move. */

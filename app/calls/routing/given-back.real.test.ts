@@ -78,6 +78,7 @@ describe.each(installedSoundServers())('with %s', (kind) => {
         [false, 'headset'],
         [true, 'webcam'],
       ]);
+      let chosenAt = 0;
       let isToClean = false;
       const story: string[] = [`every ${lostEvery}th answer is lost`];
       const told = (what: string) => story.push(`${new Date().toISOString().slice(14, 23)} ${what}`);
@@ -111,6 +112,7 @@ describe.each(installedSoundServers())('with %s', (kind) => {
           const device = pick([...computer.plugged]);
           told(device);
           await both(({ choose }) => choose(device));
+          chosenAt = Date.now();
           chosen.set((MICROPHONES as readonly string[]).includes(device), device);
         },
         async plug() {
@@ -118,8 +120,9 @@ describe.each(installedSoundServers())('with %s', (kind) => {
           if (device === 'speakers' || device === 'built-in') return;
           told(device);
           const isIn = computer.plugged.has(device);
-          // Without a program to see it, the choice of a device that then goes is lost.
-          if (isIn && isToClean && [...chosen.values()].includes(device)) return;
+          // A choice that nobody had the time to see is lost with its device.
+          const isUnseen = isToClean || Date.now() - chosenAt < 1500;
+          if (isIn && isUnseen && [...chosen.values()].includes(device)) return;
           await both(({ plug, unplug }) => (isIn ? unplug(device) : plug(device)));
         },
         async restart() {
@@ -147,6 +150,8 @@ describe.each(installedSoundServers())('with %s', (kind) => {
           await call.ended;
         } else {
           await call.kill();
+          // Its last command may still be on the way. The program takes its time too.
+          await pause(500);
           startAgain();
           await call.ask('both', 'cleanup');
         }

@@ -155,19 +155,27 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     for (const index of stuck) refused.set(index, (refused.get(index) ?? 0) + 1);
   }
 
-  /** Our device is the default again. Whatever was chosen instead is where the sound goes on to, or comes from. */
-  function* takeOver(): SoundSteps<void> {
+  /**
+   * Makes our device the default. One that is chosen instead of the `known` default is where the sound goes on to, or
+   * comes from; one that the server only has because the known one has gone is so for the time being.
+   */
+  function* takeOver(known: string): SoundSteps<void> {
     if (!apart) {
       let current = yield* askChosen(side, name);
-      // It takes a while, in which another one can be chosen.
-      for (let done = ''; current && current !== done && !isMurvos(current); current = yield* askChosen(side, name)) {
-        done = current;
+      // It takes a while, in which yet another one can be chosen.
+      while (current && current !== known && !isMurvos(current)) {
         const before = memory.now();
-        if (before) memory.keep({ ...before, device: current });
-        if (!isReal(current) || current === real) continue;
-        log(says.now(current, real));
-        wanted = current;
-        yield* goOnWith(current);
+        const isChosen = isListed((yield* sure(listDevices)) ?? [], known);
+        if (before && isChosen) memory.keep({ ...before, device: current });
+        if (isReal(current)) {
+          if (isChosen) wanted = current;
+          if (current !== real) {
+            log(says.now(current, real));
+            yield* goOnWith(current);
+          }
+        }
+        known = current;
+        current = yield* askChosen(side, name);
       }
       if (current && current !== name) yield* makeDefault(side, name, current);
       // What plays elsewhere after that was put there, and shall be again.
@@ -198,15 +206,11 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
       log('the sound server has begun anew');
       yield* setUp();
       yield FOLLOW_MS;
-      // Otherwise its default is what the person chose, now or before, and not what it has in place of that.
-      const current = yield* askChosen(side, name);
-      const isAway = !isListed(devices, memory.now()?.device ?? '');
-      if (!apart && isAway && current && current !== name) yield* makeDefault(side, name, current);
-      yield* takeOver();
+      yield* takeOver(memory.now()?.device ?? '');
     }
 
     const current = yield* sure(() => askDefault(side));
-    if (!apart && current && isReal(current)) yield* takeOver();
+    if (!apart && current && isReal(current)) yield* takeOver(name);
 
     if (!isListed(devices, real)) {
       const other = isListed(devices, wanted) ? wanted : apart ? '' : yield* firstReal();
@@ -267,7 +271,8 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
         if (isOn) return;
         yield* clearUp();
         const current = yield* sure(() => askDefault(side));
-        if (!current) throw new Error('the sound server does not answer');
+        // What an earlier call has left must be done first: it knows what the person had.
+        if (!current || memory.now()) throw new Error('the sound server does not answer');
         real = apart?.real ?? (isReal(current) ? current : yield* firstReal());
         if (!real) throw new Error(says.none);
         wanted = real;
@@ -275,7 +280,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
         memory.keep({ device: apart || isMurvos(current) ? real : current, streams: {} });
         try {
           yield* setUp();
-          yield* takeOver();
+          yield* takeOver(current);
         } catch (failure) {
           yield* putBack();
           throw failure;

@@ -9,7 +9,7 @@ import {
 } from '../../platform/sound-steps';
 import { makeDefault, moveStreams, setLoudness } from './changes';
 import { askChosen, askStreams, isListed, isMurvos, isReal, nameOf, type Side, type SoundRecord } from './devices';
-import type { Before, Memory } from './memory';
+import type { Memory } from './memory';
 
 export interface WayBackRules {
   side: Side;
@@ -58,6 +58,18 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
     return false;
   }
 
+  /**
+   * The server gives a device that returns what it had before, but learns that only of one that is there. So there is
+   * one of its name for a moment.
+   */
+  function* withDevice<Result>(device: string, isThere: boolean, steps: () => SoundSteps<Result>): SoundSteps<Result> {
+    if (isThere) return yield* steps();
+    const made = yield* load(`module-remap-${side}`, `${side}_name=${device}`, `master=${rules.master}`);
+    const result = yield* steps();
+    if (made.index !== null) yield ['unload-module', `${made.index}`];
+    return result;
+  }
+
   /** Gives the device that the person has again. What could not be done stays in mind for the next look. */
   function* putBack(tell: (module: SoundModule) => void = () => {}): SoundSteps<string> {
     const before = memory.recall();
@@ -71,34 +83,32 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
       devices = yield* sure(() => askList(`${side}s`));
     }
     const isThere = (device: string) => !devices || isListed(devices, device);
-    const homes: Before['streams'] = hasBegunAnew ? {} : before.streams;
     const first = yield* sure(() => askDefault(side));
-    const placed = ((yield* askStreams(side)) ?? []).filter(({ index }) => homes[index]);
-
-    // The server gives a device that returns what it had before, but learns that only of one that is there.
-    const wished = new Set([before.device, ...placed.map(({ index }) => homes[index])]);
-    const away = [...wished].filter((device) => device && !isThere(device));
-    for (const device of away) yield* load(`module-remap-${side}`, `${side}_name=${device}`, `master=${rules.master}`);
+    const streams = (yield* askStreams(side)) ?? [];
 
     const current = yield* askChosen(side, name);
-    // All that was made here has gone with it.
     if (!current) return '';
     // Their latest choice, or the system's for a headset that has just come.
     const isChosen = !isMurvos(current);
     const device = isChosen ? current : before.device;
     if (!isApart && !isChosen && device) {
-      yield* makeDefault(side, device, current);
+      const isDone = yield* withDevice(device, isThere(device), () => makeDefault(side, device, current));
+      if (!isDone) return '';
       // Whoever muted themselves in the call must not be heard after it.
       const isMuted = devices?.find((listed) => nameOf(listed) === name)?.mute === true;
       if (isMuted) yield* setLoudness(side, (listed) => nameOf(listed) === device, 0);
     }
-    // A default that was chosen meanwhile has taken them along. Elsewhere they were put by hand.
-    const taken = placed.filter(({ place }) => [name, first, current].includes(place));
-    yield* moveStreams(side, new Map(taken.map(({ index }) => [index, homes[index] ?? device])));
-    const left = ((yield* askStreams(side)) ?? []).filter(({ place }) => place === name);
-    if (device) yield* moveStreams(side, new Map(left.map(({ index }) => [index, device])));
-    // A command of a start that the quit came into.
-    if (!isApart && device) yield* makeDefault(side, device, name);
+    const homes: Record<string, string> = hasBegunAnew ? {} : before.streams;
+    for (const { index, place } of streams) {
+      const home = homes[index];
+      // A default that was chosen meanwhile has taken them along. Elsewhere they were put by hand.
+      if (!home || ![name, first, current].includes(place)) continue;
+      yield* withDevice(home, isThere(home), () => moveStreams(side, new Map([[index, home]])));
+    }
+    if (device && isThere(device)) {
+      const left = ((yield* askStreams(side)) ?? []).filter(({ place }) => place === name);
+      yield* moveStreams(side, new Map(left.map(({ index }) => [index, homes[index] ?? device])));
+    }
 
     if (yield* unloadOurs(tell)) memory.forget();
     return device;

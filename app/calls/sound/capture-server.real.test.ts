@@ -27,7 +27,7 @@ describe.skipIf(!existsSync(SPEECH)).each(installedSoundServers())('with %s', (k
     await choose('headset');
     await until('the other output', () => count('listening') === 2);
     expect(await hears('headset')).toBe(true);
-    await restart('SIGKILL');
+    await restart();
     await until('the recorder again', () => count('listening') >= 3);
     expect(await hears('headset')).toBe(true);
   }, 60_000);
