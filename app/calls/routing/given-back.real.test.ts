@@ -1,8 +1,7 @@
 import { readFileSync } from 'node:fs';
-import { setTimeout as pause } from 'node:timers/promises';
 import { describe, it, type TestContext } from 'vitest';
 import { installedSoundServers, type SoundServerKind } from '../../../dev/desktop/sound-server';
-import { buildCall, type Computer, type Device, MICROPHONES, OUTPUTS, startCall, startComputer } from './testing';
+import { buildCall, type Computer, type Device, MICROPHONES, OUTPUTS, startCall, startComputer, wait } from './testing';
 
 /** More by hand: SEEDS=40 npx vitest run given-back */
 const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 3) }, (_, seed) => seed + Number(process.env.FROM ?? 1));
@@ -12,10 +11,10 @@ async function start(kind: SoundServerKind, { onTestFinished }: TestContext): Pr
   onTestFinished(computer.end);
   await computer.choose('headset');
   await computer.choose('webcam');
-  await computer.open('music', 'plays', null);
-  await computer.open('meeting', 'plays', 'projector');
-  await computer.open('talk', 'records', null);
-  await computer.open('recorder', 'records', 'lectern');
+  await computer.open('plays', 'music', null);
+  await computer.open('plays', 'meeting', 'projector');
+  await computer.open('records', 'talk', null);
+  await computer.open('records', 'recorder', 'room.monitor');
   return computer;
 }
 
@@ -49,14 +48,14 @@ describe.each(installedSoundServers())('with %s', (kind) => {
     const { expect } = test;
     const computer = await start(kind, test);
     const before = await computer.state();
-    expect(before.apps).toEqual({ music: 'headset', meeting: 'projector', talk: 'webcam', recorder: 'lectern' });
+    expect(before.apps).toEqual({ music: 'headset', meeting: 'projector', talk: 'webcam', recorder: 'room.monitor' });
 
     const { ask } = startCall(computer.session, await buildCall(computer.session.makeFolder('program')), 0);
     expect(await ask('both', 'start')).toBe('done');
     await expect.poll(computer.state).toEqual({
       output: 'murvo_call',
       microphone: 'murvo_mic_src',
-      apps: { music: 'murvo_call', meeting: 'murvo_call', talk: 'murvo_mic_src', recorder: 'lectern' },
+      apps: { music: 'murvo_call', meeting: 'murvo_call', talk: 'murvo_mic_src', recorder: 'room.monitor' },
     });
     expect(await ask('both', 'stop')).toBe('done');
     await expect.poll(computer.state).toEqual(before);
@@ -126,9 +125,11 @@ describe.each(installedSoundServers())('with %s', (kind) => {
           await both(({ plug, unplug }) => (isIn ? unplug(device) : plug(device)));
         },
         async restart() {
+          // PipeWire's devices come one by one, and a call that begins just then takes the first for the person's.
+          if (kind === 'pipewire') await call.ask('both', 'tidy');
           await both(({ restart }) => restart());
           // Nobody chooses a device before the apps are back.
-          await pause(1000);
+          await wait(1000);
         },
       };
       try {
@@ -137,7 +138,7 @@ describe.each(installedSoundServers())('with %s', (kind) => {
           const name = pick(STEPS);
           told(name);
           await things[name]?.();
-          await pause(pick([0, 50, 300, 900]));
+          await wait(pick([0, 50, 300, 900]));
         }
         const ending = pick(['stop', 'quit', 'kill']);
         told(ending);
@@ -151,7 +152,7 @@ describe.each(installedSoundServers())('with %s', (kind) => {
         } else {
           await call.kill();
           // Its last command may still be on the way. The program takes its time too.
-          await pause(500);
+          await wait(500);
           startAgain();
           await call.ask('both', 'cleanup');
         }

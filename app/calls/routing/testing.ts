@@ -9,9 +9,8 @@ import { isRecord } from '../../core/records';
 export const OUTPUTS = ['speakers', 'headset', 'screen'] as const;
 export const MICROPHONES = ['built-in', 'headset-microphone', 'webcam'] as const;
 export type Device = (typeof OUTPUTS)[number] | (typeof MICROPHONES)[number];
-/** For apps that have a device of their own. They never are the default, whatever else goes. */
-const PROJECTOR = 'projector';
-const LECTERN = 'lectern';
+/** For apps that have a device of their own. These never are the default, whatever else goes. */
+const APART = ['projector', 'room'];
 
 const isOutput = (device: Device) => (OUTPUTS as readonly string[]).includes(device);
 
@@ -28,16 +27,16 @@ export type Computer = Awaited<ReturnType<typeof startComputer>>;
 export async function startComputer(kind: SoundServerKind) {
   const session = createSession();
   const pactl = (...parameters: string[]) => session.run('pactl', parameters);
-  const rank = kind === 'pulseaudio' ? 'device.class=sound' : 'priority.session=1000';
-  const moduleOf = (device: Device) =>
-    isOutput(device)
-      ? `module-null-sink sink_name=${device} sink_properties=${rank}`
-      : `module-remap-source source_name=${device} master=room.monitor source_properties=${rank}`;
+  const isPulseAudio = kind === 'pulseaudio';
+  const rank = isPulseAudio ? 'device.class=sound' : 'priority.session=1000';
+  function moduleOf(device: Device): string {
+    if (isOutput(device)) return `module-null-sink sink_name=${device} sink_properties=${rank}`;
+    // A microphone that PulseAudio makes of an output's sound begins up to two seconds late.
+    if (isPulseAudio) return `module-null-source source_name=${device}`;
+    return `module-remap-source source_name=${device} master=room.monitor source_properties=${rank}`;
+  }
   const plugged = new Set<Device>([...OUTPUTS, ...MICROPHONES]);
-  const devices = () => [
-    ...[`module-null-sink sink_name=${PROJECTOR}`, 'module-null-sink sink_name=room'],
-    ...[`module-remap-source source_name=${LECTERN} master=room.monitor`, ...[...plugged].map(moduleOf)],
-  ];
+  const devices = () => [...APART.map((name) => `module-null-sink sink_name=${name}`), ...[...plugged].map(moduleOf)];
   let endServer = await startSoundServer(session, kind, devices());
   const apps: App[] = [];
 
@@ -88,7 +87,7 @@ export async function startComputer(kind: SoundServerKind) {
       await pactl('unload-module', module?.split('\t')[0] ?? '');
     },
     /** Without a device it follows the default. */
-    async open(name: string, kind: App['kind'], device: string | null) {
+    async open(kind: App['kind'], name: string, device: string | null) {
       const app: App = { name, kind, device, running: null };
       apps.push(app);
       await run(app);
@@ -96,8 +95,8 @@ export async function startComputer(kind: SoundServerKind) {
     /** The apps come back with it. */
     async restart() {
       // It saves a choice after a second, and has lost it otherwise.
-      if (kind === 'pipewire') await pause(1200);
-      await endServer(kind === 'pipewire' ? 'SIGKILL' : 'SIGTERM');
+      if (!isPulseAudio) await pause(1200);
+      await endServer(isPulseAudio ? 'SIGTERM' : 'SIGKILL');
       await Promise.all(apps.map(({ running }) => running?.ended));
       endServer = await startSoundServer(session, kind, devices());
       for (const app of apps) await run(app);
@@ -155,3 +154,5 @@ export function startCall(session: Session, script: string, lostEvery: number) {
     log: running.log,
   };
 }
+
+export const wait = (ms: number) => pause(ms);

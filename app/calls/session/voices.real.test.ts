@@ -112,7 +112,7 @@ describe.each(installedSoundServers())('with %s', (kind) => {
 
     await reply();
     await expect.poll(() => pill.at(-1)?.[0], { timeout: 8000 }).toBe('notice');
-    await computer.restart('SIGKILL');
+    await computer.restart();
     await expect.poll(() => pill.at(-1), { timeout: 8000 }).toEqual(['notice', { notice: 'hudReplyFailed' }]);
     calls.callsStop();
     await expect.poll(computer.state, { timeout: 8000 }).toEqual(before);
