@@ -1,4 +1,8 @@
+import { html, type TemplateResult } from 'lit-html';
 import { soundAddress } from '../../shared/sound-address';
+import type { Engine } from '../engine/engine';
+import { secondsLabel } from '../kit/day';
+import { icon } from '../kit/icon';
 
 /** A text read aloud, as a file of this computer. */
 export interface Clip {
@@ -51,4 +55,25 @@ export function createPlayer({ changed, failed }: PlayerPorts) {
     stop,
     toggle: (file: string) => (playing ? stop() : play(file)),
   };
+}
+
+/** A finished clip, to be heard before it goes anywhere; `action` is what comes next. */
+export function clipView(
+  text: Engine['language']['text'],
+  player: ReturnType<typeof createPlayer>,
+  { file, seconds }: Clip,
+  action: TemplateResult,
+) {
+  const isPlaying = player.isPlaying();
+  return html`
+    <div class="clip">
+      <button class="play" aria-label=${text(isPlaying ? 'vmsgPause' : 'vmsgPlay')} @click=${() => player.toggle(file)}>
+        ${icon(isPlaying ? 'pause' : 'play')}
+      </button>
+      <span class="grow">
+        <b>${text('vmsgPlayerReady')}</b>
+        <small class="num">${text('vmsgDurationMeta').replace('%1$s', secondsLabel(seconds))}</small>
+      </span>
+      ${action}
+    </div>`;
 }

@@ -2,9 +2,8 @@ import { html, nothing, render } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import type { Engine } from '../engine/engine';
 import { ask } from '../kit/ask';
-import { secondsLabel } from '../kit/day';
 import { icon } from '../kit/icon';
-import { type Clip, createPlayer, measure } from './clips';
+import { type Clip, clipView, createPlayer, measure } from './clips';
 import { createOwnVoice } from './own-voice';
 import { refuse } from './refuse';
 import { createVoiceRows } from './voice-rows';
@@ -80,17 +79,8 @@ export function createVoiceMessages(engine: Engine) {
     return text('vmsgSpeakButtonVoiceX').replace('%1$s', () => voice.name);
   }
 
-  const clipView = (clip: Clip, isLead: boolean) => html`
-    <div class="clip">
-      <button class="play" aria-label=${text(player.isPlaying() ? 'vmsgPause' : 'vmsgPlay')} @click=${() => player.toggle(clip.file)}>
-        ${icon(player.isPlaying() ? 'pause' : 'play')}
-      </button>
-      <span class="grow">
-        <b>${text('vmsgPlayerReady')}</b>
-        <small class="num">${text('vmsgDurationMeta').replace('%1$s', secondsLabel(clip.seconds))}</small>
-      </span>
-      <button class="btn ${isLead ? 'is-main' : ''}" @click=${() => showFile(clip)}>${text('vmsgSaveFile')}</button>
-    </div>`;
+  const fileButton = (clip: Clip, isLead: boolean) => html`
+    <button id="vx-file" class="btn ${isLead ? 'is-main' : ''}" @click=${() => showFile(clip)}>${text('vmsgSaveFile')}</button>`;
 
   function composeView() {
     const words = state.text.trim();
@@ -113,7 +103,7 @@ export function createVoiceMessages(engine: Engine) {
           <button id="vx-say" class="btn ${words && !isSaid && !state.isMaking ? 'is-main' : ''}" ?disabled=${!words || state.isMaking}
             @click=${say}>${sayLabel()}</button>
         </div>
-        ${state.clip ? clipView(state.clip, isSaid) : nothing}
+        ${state.clip ? clipView(text, player, state.clip, fileButton(state.clip, isSaid)) : nothing}
       </section>`;
   }
 

@@ -5,9 +5,10 @@ import { ask } from '../kit/ask';
 import { latest } from '../kit/latest';
 import { reasonOf } from '../kit/reason';
 import { icon, type Sheet, when } from './sheet';
+import { createVoiceTab } from './voice-tab';
 
 type Source = 'clipboard' | 'dictionary' | 'notes' | 'enrich' | 'solve';
-type Tab = { label: TextKey } & ({ list: ChoiceList } | { source: Source });
+type Tab = { label: TextKey } & ({ list: ChoiceList } | { source: Source | 'voice' });
 
 interface Button {
   icon: Parameters<typeof icon>[0];
@@ -34,6 +35,7 @@ const FUNC_TABS = {
       { source: 'solve', label: 'assistSolve' },
     ],
   },
+  'func-model': { icon: 'wave', tip: 'voiceLabel', tabs: [{ source: 'voice', label: 'voiceLabel' }] },
   'func-clip': { icon: 'clip', tip: 'clipLabel', tabs: [{ source: 'clipboard', label: 'clipLabel' }] },
   'func-words': {
     icon: 'book',
@@ -68,7 +70,8 @@ export interface TypeField {
 }
 
 /** The round buttons under the typing field, and the panel that they open. */
-export function createFunctions({ engine, api, text, redraw, afterDrawing }: Sheet, field: TypeField) {
+export function createFunctions(sheet: Sheet, field: TypeField) {
+  const { engine, api, text, redraw, afterDrawing } = sheet;
   const { choices, labels } = engine;
   const { dictionary, notes } = engine.records;
   let funcOpen: FuncButton | null = null;
@@ -78,6 +81,14 @@ export function createFunctions({ engine, api, text, redraw, afterDrawing }: She
   let draft = '';
   /** An answer for a tab that was left draws nothing. */
   const turn = latest();
+
+  const voiceTab = createVoiceTab(sheet, { typed: field.value, sent: closeFuncPanel });
+  engine.home.onVoiceText((said, target) => {
+    if (target !== 'field' || said === null) return;
+    // Asked for while the field was empty; what was typed since stays.
+    field.put([field.value().trim(), said].filter(Boolean).join(' '));
+    voiceTab.open();
+  });
 
   const tabs = (): readonly Tab[] => (funcOpen ? FUNC_TABS[funcOpen].tabs : []);
   const emptyLine = (key: TextKey) => html`<p class="func-empty">${text(key)}</p>`;
@@ -102,6 +113,7 @@ export function createFunctions({ engine, api, text, redraw, afterDrawing }: She
   function closeFuncPanel() {
     if (!funcOpen) return;
     funcOpen = null;
+    voiceTab.close();
     turn();
     ask(() => api.windowUngrow());
     redraw();
@@ -188,6 +200,7 @@ export function createFunctions({ engine, api, text, redraw, afterDrawing }: She
     const tab = tabs()[funcTab];
     show(null);
     if (!tab || 'list' in tab) return;
+    if (tab.source === 'voice') return voiceTab.open();
     const loaded = await loaders[tab.source]();
     if (isCurrent()) show(loaded);
   }
@@ -216,6 +229,7 @@ export function createFunctions({ engine, api, text, redraw, afterDrawing }: She
     if ('list' in tab) return optionsView(tab.list);
     const waiting = html`<div class="shim"></div><div class="shim"></div><div class="shim"></div>`;
     const terms = dictionary.dictionaryTerms();
+    if (tab.source === 'voice') return voiceTab.view();
     if (tab.source === 'notes') return html`${draftView()}${content}`;
     if (tab.source === 'dictionary' && (content || terms.length > 0)) {
       return html`${terms.length > 0 ? words(terms) : emptyLine('wordsEmpty')}${content}`;

@@ -7,6 +7,7 @@ import type { ChoiceList } from '../engine/choices';
 import { diffPair, renderDiff } from '../engine/diff';
 import { ask } from '../kit/ask';
 import { countWords } from '../kit/count-words';
+import { createCardPlace } from './card-place';
 import { fitTextBox } from './result-view';
 import { chipsView, icon, type Sheet, when } from './sheet';
 import { unusualWords } from './unusual-words';
@@ -15,9 +16,11 @@ const COPIED_MS = 1800;
 const SAVED_MS = 1500;
 
 /** One dictation: its text to be corrected, what was said, and other ways to write it. */
-export function createHistoryDetail({ engine, api, text, redraw, afterDrawing }: Sheet) {
+export function createHistoryDetail(sheet: Sheet) {
+  const { engine, api, text, redraw, afterDrawing } = sheet;
   const { choices, labels, result } = engine;
   const { dictionary, journal } = engine.records;
+  const voiceCard = createCardPlace(sheet);
   let id = '';
   let showsChanges = false;
   let rewriting = false;
@@ -31,11 +34,23 @@ export function createHistoryDetail({ engine, api, text, redraw, afterDrawing }:
   const box = () => document.querySelector<HTMLTextAreaElement>('#history-text');
   const refit = () => afterDrawing(() => fitTextBox(box()));
 
+  function voiceOptions({ target_lang: written = '', ...entry }: HistoryEntry) {
+    const language = written === 'auto' ? '' : written;
+    return {
+      text: () => journal.textOf(item() ?? entry),
+      historyId: entry.id,
+      storedText: entry.final_text,
+      ...(language && { language }),
+    };
+  }
+
   function open(entry: HistoryEntry) {
     id = entry.id;
     showsChanges = false;
     offered = unusualWords(entry.raw_text ?? '', dictionary.dictionaryTerms());
     words.clear();
+    voiceCard.close();
+    if (entry.voice) voiceCard.open(voiceOptions(entry));
     redraw();
     refit();
     afterDrawing(() => document.querySelector('#history-detail')?.scrollTo(0, 0));
@@ -43,6 +58,7 @@ export function createHistoryDetail({ engine, api, text, redraw, afterDrawing }:
 
   function close() {
     id = '';
+    voiceCard.close();
     redraw();
   }
 
@@ -173,10 +189,12 @@ export function createHistoryDetail({ engine, api, text, redraw, afterDrawing }:
         <p class="ss">${text('historyLearning')}</p>
         <div class="line-of">
           <button id="history-copy" class="btn" @click=${() => copy(entry)}>${text(told?.key === 'copied' ? 'copiedShort' : 'historyCopy')}</button>
+          <button id="history-voice" class="btn" @click=${() => voiceCard.toggle(voiceOptions(entry))}>${text('historyVoice')}</button>
           <button id="history-save" class="btn is-main" ?disabled=${isSaved || saving} @click=${() => save(entry)}>
             ${text(told?.key === 'saved' ? 'historySaved' : 'historySave')}
           </button>
         </div>
+        ${voiceCard.host}
         <p class="cap">${text('historyOriginal')}</p>
         <p class="spoken-text">${entry.raw_text}</p>
         ${choice('tone', 'resultToneLabel', WRITTEN_TONES)}

@@ -123,6 +123,7 @@ export function createHomePanel(sheet: Sheet, { languages, showcase }: HomeParts
         languages.closeLangSheet();
         functions.closeFuncPanel();
       }
+      if (next !== 'result') resultView.leave();
       oscillogram.stopListeningWave();
       redraw();
       if (next === 'listening') afterDrawing(oscillogram.startListeningWave);

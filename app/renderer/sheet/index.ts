@@ -5,6 +5,8 @@ import { isInsideApp, type Panel } from '../engine/panels';
 import { ask } from '../kit/ask';
 import { createOwnerWatch } from '../kit/owner-watch';
 import { murvoEnhanceSelects, murvoRefreshSelect } from '../kit/select';
+import { createSupportChat } from '../panels/support-chat';
+import { createVoiceMessages } from '../panels/voice-messages';
 import { createAuth } from './auth';
 import { createFavouritesSheet } from './favourites-sheet';
 import { createHistoryPanel } from './history-panel';
@@ -30,8 +32,6 @@ const TABS: readonly (readonly [panel: Panel, label: TextKey])[] = [
 /** Panels that have only their title so far. */
 const TITLES: Partial<Record<Panel, TextKey>> = {
   you: 'yourStyle',
-  support: 'spTitle',
-  voice: 'vmsgTitle',
 };
 
 const STYLES = ['kit/select.css', 'sheet/sheet.css', 'sheet/words/words.css'];
@@ -107,9 +107,18 @@ export function mountSheet(engine: Engine): void {
   const insights = createInsightsPanel(sheet);
   const notes = createNotesPanel(sheet);
   const words = createWordsPanel(sheet);
+  const visited = { support: createSupportChat(engine), voice: createVoiceMessages(engine) };
 
   const offline = () => html`
     <div class="stage"><h1>${text('offlineTitle')}</h1><p class="dim">${text('offlineHint')}</p><div class="sweep"></div></div>`;
+
+  const headView = (title: string, about = '') => html`
+    <header class="line-of">
+      <button class="round" title=${text('back')} aria-label=${text('back')} @click=${() => engine.showPanel(panels.cameFrom())}>
+        ${icon('left')}
+      </button>
+      <h1>${title}</h1><span class="dim">${about}</span>
+    </header>`;
 
   function panelView(panel: Panel): View {
     const views: Partial<Record<Panel, () => View>> = {
@@ -118,21 +127,15 @@ export function mountSheet(engine: Engine): void {
       stats: insights,
       notes: notes.view,
       words: words.view,
+      support: () => html`${headView(text('spTitle'))} ${visited.support.element}`,
+      voice: () => html`${headView(text('vmsgTitle'), text('menuVoiceHint'))} ${visited.voice.element}`,
       settings,
       welcome,
       auth,
       offline,
     };
     const title = TITLES[panel];
-    const goBackFromPanel = () => engine.showPanel(panels.cameFrom());
-    return (
-      views[panel]?.() ??
-      html`
-        <header class="line-of">
-          <button class="round" aria-label=${text('back')} @click=${goBackFromPanel}>${icon('left')}</button>
-          <h1>${title ? text(title) : nothing}</h1>
-        </header>`
-    );
+    return views[panel]?.() ?? headView(title ? text(title) : '');
   }
 
   /** A tab that is on already brings its panel back to rest. */
@@ -227,6 +230,15 @@ export function mountSheet(engine: Engine): void {
     // The settings are out of sight here, also without a connection.
     if (next !== 'settings') engine.hotkey.disarm();
   });
+  for (const panel of ['support', 'voice'] as const) {
+    const { enter, isBusy } = visited[panel];
+    let leave = () => {};
+    panels.whenEntering((shown) => {
+      leave();
+      leave = shown === panel ? enter() : () => {};
+    });
+    panels.busyWhile(panel, isBusy);
+  }
   const { startWaveLoop, stopWaveLoop } = engine.recording.waves;
   engine.activity.onScreenChange((onScreen) => (onScreen ? startWaveLoop() : stopWaveLoop()));
   startWaveLoop();
@@ -249,6 +261,7 @@ export function mountSheet(engine: Engine): void {
   ]) {
     onChange(redraw);
   }
+  engine.records.support.onUnread(redraw);
   engine.account.onSettings(redraw);
   engine.choices.onChange(redraw);
   engine.language.onChange(redraw);

@@ -6,6 +6,7 @@ import { diffPair, renderDiff } from '../engine/diff';
 import type { ResultRecord } from '../engine/home';
 import { ask } from '../kit/ask';
 import { reasonOf } from '../kit/reason';
+import { createCardPlace } from './card-place';
 import { chipsView, type Sheet, type View, when } from './sheet';
 
 const TEXT_BOX_MIN = 84;
@@ -20,8 +21,10 @@ export function fitTextBox(box: HTMLElement | null): void {
 }
 
 /** What became of the words, and everything that can be done with the text. */
-export function createResultView({ engine, api, text, redraw, afterDrawing }: Sheet) {
+export function createResultView(sheet: Sheet) {
+  const { engine, api, text, redraw, afterDrawing } = sheet;
   const { choices, home, labels, result } = engine;
+  const voiceCard = createCardPlace(sheet);
   let edited = '';
   let showsChanges = false;
   let folds = { said: false, corrected: true };
@@ -40,6 +43,7 @@ export function createResultView({ engine, api, text, redraw, afterDrawing }: Sh
     edited = home.resultData()?.styled ?? '';
     showsChanges = false;
     folds = { said: false, corrected: true };
+    voiceCard.close();
     redraw();
     refit();
   }
@@ -65,6 +69,15 @@ export function createResultView({ engine, api, text, redraw, afterDrawing }: Sh
     if (!edited.trim()) return;
     const { ok } = await engine.records.notes.createNote(edited, home.resultData()?.id || undefined);
     engine.showNotice(text(ok ? 'notesKept' : 'notesKeepFailed'), !ok);
+  }
+
+  function speak({ id, to, stored }: ResultRecord) {
+    const language = to === 'AUTO' ? '' : to.toLowerCase();
+    voiceCard.toggle({
+      text: () => edited,
+      ...(language && { language }),
+      ...(id && { historyId: id, storedText: stored }),
+    });
   }
 
   async function saveCorrection() {
@@ -158,10 +171,12 @@ export function createResultView({ engine, api, text, redraw, afterDrawing }: Sh
         ${button('res-insert', 'resultInsert', () => send(api.insertText))}
         ${button('res-share', 'resultShare', () => send(api.shareText))}
         ${button('res-keep', 'notesKeep', keep)}
+        ${button('res-voice', 'vmsgResultButton', () => speak(record))}
         <span class="grow"></span>
         ${button('res-done', 'resultDone', () => engine.setHomeState('idle'))}
-      </div>`;
+      </div>
+      ${voiceCard.host}`;
   }
 
-  return { renderResult, refit, view };
+  return { renderResult, refit, view, leave: voiceCard.close };
 }

@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from 'lit-html';
+import { html, nothing, type TemplateResult } from 'lit-html';
 import { MURVO_UI_LANGUAGES } from '../../shared/languages';
 import type { PublicSettings } from '../../shared/settings';
 import { type WebPage, webAddress } from '../../shared/web-pages';
@@ -32,7 +32,7 @@ export function createSettingsPanel(sheet: Sheet, favourites: ReturnType<typeof 
     <div class="row">
       <span class="grow"><span class="tt">${text(title)}</span><span class="ss">${detail}</span></span>${control}
     </div>`;
-  const button = (id: string, label: string, act: () => unknown, classes = '') => html`
+  const button = (id: string, label: unknown, act: () => unknown, classes = '') => html`
     <button id=${id} class="btn is-sm ${classes}" @click=${act}>${label}</button>`;
   const toggle = (id: string, setting: Switch, title: TextKey, detail: TextKey) => {
     const stored = account.settings()[setting];
@@ -71,6 +71,12 @@ export function createSettingsPanel(sheet: Sheet, favourites: ReturnType<typeof 
         <span id="account-email" class="grow">${isGuest ? text('setGuest') : accountMail(state) || '—'}</span>
         ${button('manage-billing', text(isGuest ? 'setSignIn' : 'accountSection'), act)}
       </div>`;
+  }
+
+  function supportButton() {
+    const unread = engine.records.support.unread();
+    const label = html`${text('setSupport')}${unread > 0 ? html`<b id="support-badge" class="num">${unread}</b>` : nothing}`;
+    return button('open-support', label, () => engine.showPanel('support'));
   }
 
   const openPage = (page: WebPage) => ask(() => api.openExternal(webAddress(page, account.settings().apiBaseUrl)));
@@ -143,6 +149,7 @@ export function createSettingsPanel(sheet: Sheet, favourites: ReturnType<typeof 
           ${card(
             'setAccountSection',
             accountRow(),
+            row('setSupport', text('setSupportSub'), supportButton()),
             row('setExport', text('setExportSub'), button('do-export', text('setExport'), accountData.exportAccount)),
             row('setImport', text('setImportSub'), button('do-import', text('setImport'), accountData.importAccount)),
             row(
