@@ -34,7 +34,7 @@ export function createDictionaryBlock(sheet: Sheet) {
       <div class="card words-card"><p class="cap">${text('wdDictAddLabel')}</p>${addRow()}</div>
       ${when(dictionary.hasFailed(), () => retryLine(text('wdDictLoadError'), dictionary.loadDictionary))}
       ${when(dictionary.isLoading(), () => html`<p class="dim late" aria-busy="true">${text('wdLoading')}</p>`)}
-      ${when(dictionary.isKnown() && words.length === 0, () => html`<p class="dim">${text('wdDictEmpty')}</p>`)}
+      ${when(dictionary.isKnown() && !dictionary.hasFailed() && words.length === 0, () => html`<p class="dim">${text('wdDictEmpty')}</p>`)}
       ${when(
         words.length > 0,
         () => html`

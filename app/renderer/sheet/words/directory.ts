@@ -147,7 +147,7 @@ export function createDirectoryBlock<Item extends NamedChoice>(sheet: Sheet, opt
         ${when(!isOpen, () => html`<button id="${id}-add" class="btn is-sm" @click=${() => open(null)}>${icon('plus')}${text(`wd${kind}NewHeader`)}</button>`)}
       </div>
       ${when(entries.isLoading(), () => html`<p class="dim late" aria-busy="true">${text('wdLoading')}</p>`)}
-      ${when(entries.isKnown() && entries.items().length === 0, () => html`<p class="dim">${text(`wd${kind}Empty`)}</p>`)}
+      ${when(entries.isKnown() && !entries.hasFailed() && entries.items().length === 0, () => html`<p class="dim">${text(`wd${kind}Empty`)}</p>`)}
       <ul id="${id}-list" class="who-list">${entries.items().map(row)}</ul>
       ${when(entries.hasFailed(), () => retryLine(text(`wd${kind}LoadError`), entries.load))}
       ${when(isOpen, form)}

@@ -85,7 +85,7 @@ export function createProfileBlocks(sheet: Sheet) {
       <div class="card words-card">
         <p class="cap">${text('wdBannedHeader')}</p><p class="ss">${text('wdBannedCaption')}</p>
         ${addRow()}
-        ${when(profile.isKnown() && words.length === 0, () => html`<p class="ss">${text('wdBannedEmpty')}</p>`)}
+        ${when(profile.isKnown() && !profile.hasFailed() && words.length === 0, () => html`<p class="ss">${text('wdBannedEmpty')}</p>`)}
         <ul id="words-banned-list" class="terms">
           ${words.map((word) =>
             wordChip({
