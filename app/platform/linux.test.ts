@@ -102,14 +102,6 @@ describe('sending keys', () => {
       [],
     ],
     [
-      'ydotool on Wayland',
-      {},
-      ['xdotool', 'ydotool'],
-      { WAYLAND_DISPLAY: 'wayland-0' },
-      { ok: true, method: 'ydotool' },
-      ['ydotool', 'key', '29:1', '42:1', '47:1', '47:0', '42:0', '29:0'],
-    ],
-    [
       'nothing on Wayland',
       {},
       ['xdotool'],
@@ -125,6 +117,32 @@ describe('sending keys', () => {
     expect(await platform.sendChord('ctrl+shift+v')).toMatchObject(result);
     expect(calls()).toEqual(command);
     expect(platform.environment({ globalKeysActive: false }).canPaste).toBe(result.ok);
+  });
+
+  it.each([
+    ['codes', '', ['29:1', '42:1', '47:1', '47:0', '42:0', '29:0']],
+    ['names before version 1.0, which would type the codes', '[ "$1" = key ] || exit 1', ['ctrl+shift+v']],
+  ])('tells ydotool on Wayland the keys by %s', async (_name, script, keys) => {
+    session({ WAYLAND_DISPLAY: 'wayland-0' });
+    tool('ydotool', script);
+    const { platform } = adapter();
+    await platform.sendChord('ctrl+shift+v');
+    calls();
+    expect(await platform.sendChord('ctrl+shift+v')).toMatchObject({ ok: true, method: 'ydotool' });
+    expect(calls()).toEqual(['ydotool', 'key', ...keys]);
+  });
+
+  it('promises to paste on Wayland once ydotool reaches its device', async () => {
+    session({ WAYLAND_DISPLAY: 'wayland-0' });
+    const socket = join(folder, 'socket');
+    vi.stubEnv('YDOTOOL_SOCKET', socket);
+    const { platform } = adapter();
+    const canPaste = () => platform.environment({ globalKeysActive: false }).canPaste;
+    tool('ydotool');
+    await platform.sendChord('ctrl+v');
+    expect(canPaste()).toBe(false);
+    writeFileSync(socket, '');
+    expect(canPaste()).toBe(true);
   });
 
   it('takes a failure of xdotool as final, and lets nobody read a typed text off the list of processes', async () => {

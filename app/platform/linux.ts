@@ -7,6 +7,7 @@ import { PASTE_SELECTION, pasteChordFor, pastesSelection } from './paste-chord';
 import { hasBinary, run } from './run';
 import { startPlayer } from './sound';
 import { createTmux } from './tmux';
+import { createYdotool } from './ydotool';
 
 const SOUND_PLAYERS = ['pw-play', 'paplay', 'aplay'];
 /** A keyboard set to Cyrillic alone has no V. `xdotool` lends it one, but takes it back before some programs look. */
@@ -15,15 +16,9 @@ const FOCUS_TIMEOUT_MS = 1500;
 /** `ydotool` takes 40 ms a key. Stopped on the way, a long text would stand there half written. */
 const typeTimeoutMs = (text: string) => 30_000 + text.length * 50;
 
-/** Linux input event codes, ":1" a press and ":0" a release. */
-const YDOTOOL_KEYS = {
-  paste: ['29:1', '47:1', '47:0', '29:0'],
-  terminalPaste: ['29:1', '42:1', '47:1', '47:0', '42:0', '29:0'],
-  undo: ['29:1', '44:1', '44:0', '29:0'],
-};
-
 export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
   const { logger, x11Input } = ctx;
+  const ydotool = createYdotool();
   let classNameMissing = false;
   let soundPlayer: string | undefined;
 
@@ -67,10 +62,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       // Push-to-talk keys still held would turn the chord into another one.
       if (xdotoolTypes()) return sendWith('xdotool', 'xdotool', ['key', '--clearmodifiers', chord]);
     }
-    if (hasBinary('ydotool')) {
-      const keys = chord.includes('shift') ? YDOTOOL_KEYS.terminalPaste : YDOTOOL_KEYS.paste;
-      return sendWith('ydotool', 'ydotool', ['key', ...keys]);
-    }
+    if (ydotool.isThere()) return ydotool.press(chord.includes('shift') ? 'ctrl+shift+v' : 'ctrl+v');
     const error =
       session === 'wayland' ? 'ydotool is required to paste on Wayland' : 'xdotool is required to paste on X11';
     return { ok: false, method: 'none', error };
@@ -79,7 +71,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
   async function sendUndo(): Promise<InputResult> {
     if (onX11() && x11Input.sendUndo().ok) return { ok: true, method: 'xtest' };
     if (xdotoolTypes()) return sendWith('xdotool', 'xdotool', ['key', '--clearmodifiers', x11Input.UNDO_CHORD]);
-    if (hasBinary('ydotool')) return sendWith('ydotool', 'ydotool', ['key', ...YDOTOOL_KEYS.undo]);
+    if (ydotool.isThere()) return ydotool.press('ctrl+z');
     return { ok: false, method: 'none', error: 'no way to send keys' };
   }
 
@@ -94,16 +86,14 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       // It types a line feed as a key of that name, which most programs ignore.
       return sendWith('xdotool-type', 'xdotool', args, { input: text.replace(/\r?\n/g, '\r'), timeoutMs });
     }
-    if (hasBinary('ydotool')) {
-      return sendWith('ydotool-type', 'ydotool', ['type', '--file', '-'], { input: text, timeoutMs });
-    }
+    if (ydotool.isThere()) return ydotool.type(text, timeoutMs);
     return { ok: false, method: 'none', error: 'no input tool available' };
   }
 
   function insertionMethod(): string {
     if (onX11() && x11Input.available()) return 'xtest';
     if (xdotoolTypes()) return 'xdotool';
-    return hasBinary('ydotool') ? 'ydotool' : 'unavailable';
+    return ydotool.isThere() ? 'ydotool' : 'unavailable';
   }
 
   function playSound(name: string): void {
@@ -163,13 +153,12 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     environment({ globalKeysActive }) {
       const session = sessionType();
       const hasXtest = session === 'x11' && x11Input.available();
-      const hasYdotool = hasBinary('ydotool');
       return {
         session,
         hasXtest,
         hasXdotool: hasBinary('xdotool'),
-        hasYdotool,
-        canPaste: hasXtest || hasYdotool || xdotoolTypes(),
+        hasYdotool: ydotool.isThere(),
+        canPaste: hasXtest || xdotoolTypes() || ydotool.isReady(),
         needsInputGroup: session === 'wayland' && !globalKeysActive,
         hotkeyReliable: session === 'x11',
       };
