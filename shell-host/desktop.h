@@ -7,7 +7,9 @@
 #include <QtCore/QTimer>
 #include <QtDBus/QDBusMessage>
 #include <functional>
+#include <memory>
 
+class DesktopClipboard;
 class Link;
 class QMenu;
 class QSystemTrayIcon;
@@ -18,6 +20,7 @@ class Desktop : public QObject {
     Q_OBJECT
 public:
     Desktop(Link &link, std::function<QWidget *(int)> windowOf);
+    ~Desktop() override;
 
     bool run(const QString &operation, const QJsonObject &request, const QByteArray &bytes);
     QJsonArray displays() const;
@@ -57,4 +60,5 @@ private:
     QString pointerDisplay;
     const bool themeIsDark;
     bool dark;
+    const std::unique_ptr<DesktopClipboard> clipboard;
 };

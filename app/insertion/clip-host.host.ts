@@ -1,5 +1,6 @@
 import { answerQuestions, tell } from '../core/helper-answers';
 import { pause } from '../core/pause';
+import { FORMS, HINT } from './clip-forms';
 import type { ClipRead } from './clip-host';
 import { type ClipConnection, type ClipData, openClipboard, PLACES, watchCopies } from './clip-host-x11';
 
@@ -14,18 +15,6 @@ const LONGEST_NAP_MS = 5;
 /** Texts to look at, not documents. */
 const MOST_TEXT = 256 * 1024;
 
-/** What makes a clip whole again for the programs that it may be pasted into. */
-const FORMS = [
-  'image/png',
-  'text/html',
-  'text/rtf',
-  'text/uri-list',
-  'x-special/gnome-copied-files',
-  'application/x-kde-cutselection',
-  'chromium/x-web-custom-data',
-];
-/** By it password managers ask for their clips not to be kept. */
-const HINT = 'x-kde-passwordManagerHint';
 const TEXT = 'UTF8_STRING';
 const MOST_BYTES = 32 * 1024 * 1024;
 const WHOLE_MS = 3000;

@@ -5,6 +5,7 @@ import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
 import type { PlatformAdapter } from '../platform/contract';
 import type { ClipboardContent } from '../shell/contract';
+import type { ShellReader } from './clip-shell';
 
 /** What the reader's process answers. */
 export interface ClipRead {
@@ -27,8 +28,8 @@ export interface ClipboardReaderPorts {
   script: string;
   /** Somebody has copied something this moment. Not every system tells. */
   copied(): void;
-  /** The desktop shell's own read, which waits for the clipboard's owner. */
-  readText(): Promise<string>;
+  /** For where this reader's process reaches no display. */
+  shell: ShellReader;
 }
 
 const USUAL_MS = 500;
@@ -74,7 +75,8 @@ function createReader({ script, copied: tell }: Pick<ClipboardReaderPorts, 'scri
 
 /** Reads the clipboard without ever waiting longer than it was told: the text lies with the program that copied it. */
 export function createClipboardReader(ports: ClipboardReaderPorts) {
-  const { logger, platform } = ports;
+  const { logger, platform, shell } = ports;
+  const readThroughShell = (forHistory: boolean) => (forHistory ? shell.readForHistory() : shell.readText());
   const reader = createReader(ports);
   let givenUp = false;
   let failures = 0;
@@ -103,7 +105,7 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
     if (result.x === false) {
       if (!givenUp) logger.info('clipboard: no X for its own reader - read as before');
       giveUp();
-      return ports.readText();
+      return readThroughShell(forHistory);
     }
     return typeof result.text === 'string' ? result.text : null;
   }
@@ -112,7 +114,7 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
     Promise.race([read.catch(() => null), pause(timeoutMs).then(() => null)]);
 
   const readText = (timeoutMs: number, forHistory: boolean) =>
-    within(timeoutMs, hasReader() ? readWithReader(timeoutMs, forHistory) : ports.readText());
+    within(timeoutMs, hasReader() ? readWithReader(timeoutMs, forHistory) : readThroughShell(forHistory));
 
   return {
     /** Null: not in time, or too long. */
@@ -124,7 +126,10 @@ export function createClipboardReader(ports: ClipboardReaderPorts) {
      * there is none.
      */
     async holdClip(timeoutMs: number): Promise<HeldClip | null> {
-      if (!hasReader()) return null;
+      if (!hasReader()) {
+        const clip = await within(timeoutMs, shell.readWhole());
+        return clip && (async () => clip);
+      }
       const answer = await within(timeoutMs, reader.ask('clip.hold', { timeoutMs }));
       return answer?.held === true ? () => reader.ask('clip.held').then(contentOf, () => null) : null;
     },

@@ -5,6 +5,7 @@ import path from 'node:path';
 import { expect, vi } from 'vitest';
 import { pause } from '../../app/core/pause';
 import { createClipboardReader } from '../../app/insertion/clip-host';
+import { createShellReader } from '../../app/insertion/clip-shell';
 import { copy } from '../desktop/clipboard';
 import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
@@ -16,7 +17,11 @@ test('a frozen program holds up nobody who reads the clipboard', async ({ deskto
     platform: { id: 'linux', sessionType: () => 'x11' },
     script: path.resolve('dist/hosts/clip-host.js'),
     copied() {},
-    readText: async () => 'not from the reader',
+    shell: createShellReader({
+      readText: async () => 'not from the reader',
+      formats: async () => [],
+      read: async () => new Uint8Array(),
+    }),
   });
   await until('the reader', async () => (await readClipboardText()) === '');
 

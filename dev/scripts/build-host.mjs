@@ -74,7 +74,10 @@ async function compile() {
   }
   await Promise.all(Array.from({ length: os.availableParallelism() }, work));
 
-  const libraries = [...MODULES.map((module) => `-lQt6${module}`), ...(X11 ? ['-lxcb', '-lxcb-shape'] : [])];
+  const libraries = [
+    ...MODULES.map((module) => `-lQt6${module}`),
+    ...(X11 ? ['-lxcb', '-lxcb-shape', '-lwayland-client'] : []),
+  ];
   const part = `${target}.${process.pid}`;
   await run('g++', ['-pthread', ...objects, '-s', '-o', part, ...libraries]);
   // A running host keeps the file it was started from.

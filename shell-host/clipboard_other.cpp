@@ -1,0 +1,3 @@
+#include "clipboard.h"
+
+std::unique_ptr<DesktopClipboard> DesktopClipboard::open() { return nullptr; }
