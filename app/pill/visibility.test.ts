@@ -63,7 +63,7 @@ describe('the pill on the screen', () => {
   });
 
   it('comes back on macOS, too, with what it showed before', () => {
-    const pill = startPill({ platform: { id: 'darwin', floatOverlay() {} } });
+    const pill = startPill({ platform: { id: 'darwin', sessionType: () => 'quartz', floatOverlay() {} } });
     pill.sendHud('recording');
     for (const showOverlay of [false, true]) {
       pill.world.settings.showOverlay = showOverlay;

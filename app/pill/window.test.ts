@@ -86,7 +86,7 @@ describe('the window cut to the pill', () => {
 
 describe('the window that changes its size', () => {
   it('only grows during a dictation on macOS, and is tight again at rest', async () => {
-    const pill = startPill({ platform: { id: 'darwin', floatOverlay() {} } });
+    const pill = startPill({ platform: { id: 'darwin', sessionType: () => 'quartz', floatOverlay() {} } });
     const width = () => pill.window.now.bounds.width;
     await pill.call('size', { w: 36, h: 8 });
     expect(width()).toBe(120);
@@ -99,6 +99,15 @@ describe('the window that changes its size', () => {
     pill.sendHud('idle');
     await pill.call('size', { w: 36, h: 8 });
     expect(width()).toBe(120);
+  });
+
+  it('is never larger than the pill and its glow on Wayland, and stays on the primary display', async () => {
+    const pill = startPill({ platform: { id: 'linux', sessionType: () => 'wayland', floatOverlay() {} } });
+    pill.world.displays = [FULL_HD, SECOND];
+    pill.movePointer({ x: 2000, y: 5 });
+    await pill.call('size', { w: 36, h: 8 });
+    expect(pill.window.now.bounds).toEqual({ x: 924, y: 1026, width: 72, height: 44 });
+    expect(pill.window.seen.shape).toBeNull();
   });
 
   it('stays within its bounds', () => {
