@@ -98,6 +98,7 @@ describe('the report', () => {
     const tools = mkdtempSync(path.join(tmpdir(), 'murvo-tools-'));
     vi.stubEnv('PATH', tools);
     vi.stubEnv('XDG_SESSION_TYPE', 'wayland');
+    vi.stubEnv('YDOTOOL_SOCKET', tools);
     const x11Input = { ...createX11Input(), available: () => false };
     const logger = { info() {}, warn() {} };
     const computer = createLinuxAdapter({ logger, x11Input, settings: () => DEFAULT_SETTINGS, appDir: '' });
