@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { soundAddress } from '../../shared/sound-address';
 import type { Engine } from '../engine/engine';
+import { ask } from '../kit/ask';
 import { secondsLabel } from '../kit/day';
 import { icon } from '../kit/icon';
 
@@ -19,14 +20,8 @@ export function measure(file: string): Promise<Clip> {
   });
 }
 
-export interface PlayerPorts {
-  /** It has begun to play, or ended. */
-  changed(): void;
-  failed(): void;
-}
-
-/** Plays one clip at a time. */
-export function createPlayer({ changed, failed }: PlayerPorts) {
+/** Plays one clip at a time. `changed` runs when it has begun to play, or ended. */
+export function createPlayer({ language, showNotice }: Engine, changed: () => void) {
   let playing: HTMLAudioElement | null = null;
 
   function stop() {
@@ -45,7 +40,7 @@ export function createPlayer({ changed, failed }: PlayerPorts) {
       // A stop refuses the start that it interrupts, too.
       if (playing !== mine) return;
       stop();
-      failed();
+      showNotice(language.text('vmsgFailed'), true);
     });
     changed();
   }
@@ -55,6 +50,12 @@ export function createPlayer({ changed, failed }: PlayerPorts) {
     stop,
     toggle: (file: string) => (playing ? stop() : play(file)),
   };
+}
+
+/** Opens the folder with the clip selected. */
+export async function showFile({ api, language, showNotice }: Engine, { file }: Clip): Promise<void> {
+  const answer = await ask(() => api.voiceSave(file));
+  showNotice(language.text(answer?.ok ? 'vmsgSaved' : 'vmsgFailed'), !answer?.ok);
 }
 
 /** A finished clip, to be heard before it goes anywhere; `action` is what comes next. */

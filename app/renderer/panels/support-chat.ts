@@ -92,7 +92,7 @@ export function createSupportChat(engine: Engine) {
     return html`
       <div class="composer ${draft.trim() ? 'has-text' : ''}">
         <button id="support-attach" class="round" title=${text('spAttach')} aria-label=${text('spAttach')}
-          ?disabled=${support.isAttaching()} @click=${attach}>${icon('paperclip')}</button>
+          ?disabled=${support.isAttaching()} @click=${attach}>${support.isAttaching() ? html`<i class="spin"></i>` : icon('paperclip')}</button>
         <div class="grows" data-text=${draft}>
           <textarea id="support-input" rows="1" maxlength="4000" dir="auto" placeholder=${text('spHint')} aria-label=${text('spHint')}
             .value=${live(draft)} @input=${type} @keydown=${(event: KeyboardEvent) => onEnter(event, send)}></textarea>

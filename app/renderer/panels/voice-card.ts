@@ -1,11 +1,10 @@
 import { html, nothing, render } from 'lit-html';
 import type { Engine } from '../engine/engine';
-import { ask } from '../kit/ask';
 import { secondsLabel } from '../kit/day';
 import { icon } from '../kit/icon';
 import { latest } from '../kit/latest';
 import { reasonOf } from '../kit/reason';
-import { type Clip, createPlayer, measure } from './clips';
+import { type Clip, createPlayer, measure, showFile } from './clips';
 import { refuse } from './refuse';
 import { createVoiceRows } from './voice-rows';
 
@@ -22,13 +21,13 @@ export interface VoiceCardOptions {
 
 /** Makes a voice message of a text right where that is shown, and gives what takes the card away. */
 export function mountVoiceCard(engine: Engine, host: HTMLElement, options: VoiceCardOptions): () => void {
-  const { api, language, showNotice } = engine;
+  const { language } = engine;
   const { text } = language;
   const { voices } = engine.records;
   const { text: words, ...entry } = options;
   const state = { clip: null as Clip | null, isMaking: false, failure: null as string | null, isPicking: false };
   const turn = latest();
-  const player = createPlayer({ changed: draw, failed: () => showNotice(text('vmsgFailed'), true) });
+  const player = createPlayer(engine, draw);
   const rows = createVoiceRows(engine, () => {
     state.isPicking = false;
     // The kept one speaks in the voice before.
@@ -52,15 +51,10 @@ export function mountVoiceCard(engine: Engine, host: HTMLElement, options: Voice
     draw();
   }
 
-  async function showFile({ file }: Clip) {
-    const answer = await ask(() => api.voiceSave(file));
-    showNotice(text(answer?.ok ? 'vmsgSaved' : 'vmsgFailed'), !answer?.ok);
-  }
-
   /** The file itself is dragged, by the main process. */
   function drag(event: Event) {
     event.preventDefault();
-    if (state.clip) api.dragFile(state.clip.file);
+    if (state.clip) engine.api.dragFile(state.clip.file);
   }
 
   function headView() {
@@ -89,7 +83,7 @@ export function mountVoiceCard(engine: Engine, host: HTMLElement, options: Voice
       html`
         <div class="vc">
           ${headView()}
-          <button class="btn is-lg vc-send ${clip ? 'is-main' : ''}" ?disabled=${!clip} @click=${() => clip && showFile(clip)}>
+          <button class="btn is-lg vc-send ${clip ? 'is-main' : ''}" ?disabled=${!clip} @click=${() => clip && showFile(engine, clip)}>
             ${text('vmsgSaveFile')}
           </button>
           ${clip ? html`<p class="vc-hint">${text('vmsgDragHint')}</p>` : nothing}

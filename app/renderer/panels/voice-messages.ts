@@ -1,9 +1,8 @@
 import { html, nothing, render } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import type { Engine } from '../engine/engine';
-import { ask } from '../kit/ask';
 import { icon } from '../kit/icon';
-import { type Clip, clipView, createPlayer, measure } from './clips';
+import { type Clip, clipView, createPlayer, measure, showFile } from './clips';
 import { createOwnVoice } from './own-voice';
 import { refuse } from './refuse';
 import { createVoiceRows } from './voice-rows';
@@ -13,7 +12,6 @@ import { createVoiceRows } from './voice-rows';
  * draws itself.
  */
 export function createVoiceMessages(engine: Engine) {
-  const { api, home, showNotice } = engine;
   const { text } = engine.language;
   const { voices } = engine.records;
   const { speakInto } = engine.recording.recorder;
@@ -29,7 +27,7 @@ export function createVoiceMessages(engine: Engine) {
     isMaking: false,
     clip: null as (Clip & { text: string }) | null,
   };
-  const player = createPlayer({ changed: draw, failed: () => showNotice(text('vmsgFailed'), true) });
+  const player = createPlayer(engine, draw);
   const rows = createVoiceRows(engine, draw);
   const ownVoice = createOwnVoice(engine, {
     redraw: draw,
@@ -66,11 +64,6 @@ export function createVoiceMessages(engine: Engine) {
     draw();
   }
 
-  async function showFile({ file }: Clip) {
-    const answer = await ask(() => api.voiceSave(file));
-    showNotice(text(answer?.ok ? 'vmsgSaved' : 'vmsgFailed'), !answer?.ok);
-  }
-
   function sayLabel() {
     if (state.isMaking) return text('vmsgSpeaking');
     const selected = voices.voiceCatalogue()?.selected;
@@ -80,7 +73,7 @@ export function createVoiceMessages(engine: Engine) {
   }
 
   const fileButton = (clip: Clip, isLead: boolean) => html`
-    <button id="vx-file" class="btn ${isLead ? 'is-main' : ''}" @click=${() => showFile(clip)}>${text('vmsgSaveFile')}</button>`;
+    <button id="vx-file" class="btn ${isLead ? 'is-main' : ''}" @click=${() => showFile(engine, clip)}>${text('vmsgSaveFile')}</button>`;
 
   function composeView() {
     const words = state.text.trim();
@@ -130,7 +123,7 @@ export function createVoiceMessages(engine: Engine) {
     );
   }
 
-  home.onVoiceText((said, target) => {
+  engine.home.onVoiceText((said, target) => {
     if (target !== 'compose') return;
     state.take = 'none';
     // Whatever was typed while the text was on its way stays.

@@ -15,7 +15,7 @@ export interface VoiceTabPorts {
 export function createVoiceTab({ engine, api, text, redraw }: Sheet, { typed, sent }: VoiceTabPorts) {
   const { showNotice } = engine;
   const { voices } = engine.records;
-  const player = createPlayer({ changed: redraw, failed: () => showNotice(text('vmsgFailed'), true) });
+  const player = createPlayer(engine, redraw);
   /** As it was when the tab was opened. */
   let words = '';
   let clip: Clip | null = null;
