@@ -1,5 +1,5 @@
 import type { PillState } from '../../shared/pill';
-import { paintRibbon, type RibbonShape, surfaceOf } from '../kit/ribbon';
+import { movingSurfaceOf, paintRibbon, type RibbonShape, type Surface, surfaceOf } from '../kit/ribbon';
 import { createVoice } from '../kit/voice';
 import type { Call } from './call';
 import { byId } from './elements';
@@ -55,10 +55,10 @@ export function createLoop(ports: LoopPorts) {
   const follow = (from: number, to: number, seconds: number, up: number, down: number) =>
     from + (to - from) * Math.min(1, seconds * (to > from ? up : down));
 
-  function draw(surface: HTMLCanvasElement, shape: (width: number) => RibbonShape) {
-    const found = surfaceOf(surface);
-    return found && paintRibbon(found, voice, clock, shape(found.width));
-  }
+  const paint = (surface: Surface | null, shape: (width: number) => RibbonShape) =>
+    surface && paintRibbon(surface, voice, clock, shape(surface.width));
+  const draw = (canvas: HTMLCanvasElement, shape: (width: number) => RibbonShape) =>
+    paint(movingSurfaceOf(canvas), shape);
 
   function timerText(now: number): string {
     const seconds = Math.max(0, Math.floor((now - t0) / 1000));
@@ -181,7 +181,14 @@ export function createLoop(ports: LoopPorts) {
     /** The still picture beside the key and in the menu. */
     drawWaves(): void {
       for (const wave of frame.pill.querySelectorAll<HTMLCanvasElement>('.wave')) {
-        draw(wave, (width) => ({ half: width / 2 - 3, full: 7, level: 0.1, body: 0.8, detail: 0, glow: 0.6 }));
+        paint(surfaceOf(wave), (width) => ({
+          half: width / 2 - 3,
+          full: 7,
+          level: 0.1,
+          body: 0.8,
+          detail: 0,
+          glow: 0.6,
+        }));
       }
     },
 

@@ -19,7 +19,7 @@ const DARK: Colours = {
   halo: [0.14, 0.14],
   edge: 'rgba(180,240,50,.45)',
   middle: '#d8ff6e',
-  glow: [0.7, 0.3],
+  glow: [0.5, 0.22],
   core: ['244,255,208', 0.5, 0.4],
   line: 'rgba(230,255,190,.7)',
   light: 0.9,
@@ -29,14 +29,14 @@ const LIGHT: Colours = {
   halo: [0.16, 0.14],
   edge: 'rgba(122,204,20,.5)',
   middle: '#5ea80e',
-  glow: [0.55, 0.25],
+  glow: [0.4, 0.18],
   core: ['196,240,120', 0.55, 0.3],
   line: 'rgba(255,255,255,.85)',
   light: 0.95,
 };
 
 export interface Surface {
-  context: CanvasRenderingContext2D;
+  context: CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
   width: number;
   height: number;
 }
@@ -60,11 +60,10 @@ interface Outline {
   detail: number;
 }
 
-/** The canvas, cleared and as fine as the screen; null while it is not laid out. */
-export function surfaceOf(canvas: HTMLCanvasElement): Surface | null {
-  const { clientWidth: width, clientHeight: height } = canvas;
-  const context = canvas.getContext('2d');
+function clear(element: HTMLCanvasElement, context: Surface['context'] | null): Surface | null {
+  const { clientWidth: width, clientHeight: height } = element;
   if (!context || width < 10) return null;
+  const { canvas } = context;
   const ratio = Math.min(MOST_PIXELS, devicePixelRatio || 1);
   const [across, down] = [Math.round(width * ratio), Math.round(height * ratio)];
   if (canvas.width !== across || canvas.height !== down) {
@@ -74,6 +73,18 @@ export function surfaceOf(canvas: HTMLCanvasElement): Surface | null {
   context.setTransform(ratio, 0, 0, ratio, 0, 0);
   context.clearRect(0, 0, width, height);
   return { context, width, height };
+}
+
+/** The canvas, cleared and as fine as the screen; null while it is not laid out. */
+export const surfaceOf = (canvas: HTMLCanvasElement) => clear(canvas, canvas.getContext('2d'));
+
+const moving = new WeakMap<HTMLCanvasElement, OffscreenCanvas>();
+
+/** The same for what moves: its pictures go past the page's own painting, which costs more than to draw them. */
+export function movingSurfaceOf(element: HTMLCanvasElement): Surface | null {
+  const canvas = moving.get(element) ?? element.transferControlToOffscreen();
+  moving.set(element, canvas);
+  return clear(element, canvas.getContext('2d'));
 }
 
 /** From one end of the ribbon to the other. */
@@ -98,11 +109,11 @@ export function paintRibbon({ context, width, height }: Surface, voice: Voice, c
   // The same for every outline of this picture.
   const heard = PLACES.map((place) => voice.at(place, drift));
 
-  function trace(outline: Outline): void {
+  function trace(outline: Outline): Path2D {
     const { time } = outline;
-    context.beginPath();
+    const path = new Path2D();
     let [lastX, lastY] = [cx - outline.half, cy];
-    context.moveTo(lastX, lastY);
+    path.moveTo(lastX, lastY);
     for (let step = 1; step < 2 * (POINTS + 1); step++) {
       const isTop = step <= POINTS;
       const index = isTop ? step : 2 * POINTS + 1 - step;
@@ -111,32 +122,40 @@ export function paintRibbon({ context, width, height }: Surface, voice: Voice, c
       const offset = outline.full * (ENVELOPE[index] ?? 0) * body * swell * ripple(isTop ? place : place + 0.37, time);
       const x = cx - outline.half + 2 * outline.half * place;
       const y = isTop ? cy - offset : cy + offset;
-      context.quadraticCurveTo(lastX, lastY, (lastX + x) / 2, (lastY + y) / 2);
+      path.quadraticCurveTo(lastX, lastY, (lastX + x) / 2, (lastY + y) / 2);
       lastX = x;
       lastY = y;
     }
-    context.closePath();
+    path.closePath();
+    return path;
   }
 
-  trace({ half: half * 1.06, full: full * 1.34, time: clock * 0.62 + 1.7, detail: 0.22 * detail });
+  const halo = trace({ half: half * 1.06, full: full * 1.34, time: clock * 0.62 + 1.7, detail: 0.22 * detail });
   context.fillStyle = `rgba(${colours.lime},${colours.halo[0] + colours.halo[1] * level})`;
-  context.fill();
+  context.fill(halo);
 
-  trace({ half, full, time: clock, detail: 0.42 * detail });
+  const outline = trace({ half, full, time: clock, detail: 0.42 * detail });
+  // Thrown by a plain shape beyond the canvas: one with a gradient throws the same at ten times the cost.
+  context.save();
+  context.translate(-2 * width, 0);
+  context.shadowOffsetX = 2 * width * context.getTransform().a;
+  context.shadowColor = `rgba(${colours.lime},${colours.glow[0] + colours.glow[1] * level})`;
+  context.shadowBlur = (7 + 6 * level) * glow;
+  context.fillStyle = colours.middle;
+  context.fill(outline);
+  context.restore();
+
   const band = context.createLinearGradient(0, cy - full, 0, cy + full);
   band.addColorStop(0, colours.edge);
   band.addColorStop(0.5, colours.middle);
   band.addColorStop(1, colours.edge);
   context.fillStyle = band;
-  context.shadowColor = `rgba(${colours.lime},${colours.glow[0] + colours.glow[1] * level})`;
-  context.shadowBlur = (7 + 6 * level) * glow;
-  context.fill();
-  context.shadowBlur = 0;
+  context.fill(outline);
 
-  trace({ half: half * 0.9, full: full * 0.44, time: clock * 1.25 + 0.6, detail: 0.6 * detail });
+  const heart = trace({ half: half * 0.9, full: full * 0.44, time: clock * 1.25 + 0.6, detail: 0.6 * detail });
   const [core, base, more] = colours.core;
   context.fillStyle = `rgba(${core},${base + more * level})`;
-  context.fill();
+  context.fill(heart);
 
   context.fillStyle = colours.line;
   context.fillRect(cx - half, cy - 0.5, half * 2, 1);
@@ -150,9 +169,8 @@ export function paintRibbon({ context, width, height }: Surface, voice: Voice, c
       light.addColorStop(0, 'rgba(255,255,255,0)');
       light.addColorStop(0.5, `rgba(255,255,255,${colours.light})`);
       light.addColorStop(1, 'rgba(255,255,255,0)');
-      trace({ half, full: full * 1.02, time: clock, detail: 0 });
       context.save();
-      context.clip();
+      context.clip(trace({ half, full: full * 1.02, time: clock, detail: 0 }));
       context.fillStyle = light;
       context.fillRect(x - 16, cy - full * 2, 32, full * 4);
       context.restore();

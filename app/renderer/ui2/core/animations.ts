@@ -11,6 +11,8 @@ const RATE = 30;
 /** A dot that breathes is not worth thirty whole frames a second. */
 const DOT_RATE = 4;
 const SCAN_EVERY_MS = 1000;
+/** Frames come a little early or late. */
+const SLACK_MS = 8;
 
 function isEndless(animation: Animation): boolean {
   return animation instanceof CSSAnimation && animation.effect?.getComputedTiming().iterations === Infinity;
@@ -91,6 +93,8 @@ export const joinAnimations: Join<'clockInfo'> = (u2: U2) => {
   function step(time: number) {
     const gap = time - stepped;
     const usual = 1000 / (rate() || RATE);
+    // The clock runs faster for others.
+    if (!dirty && gap < usual - SLACK_MS) return;
     // A longer gap was a sleep.
     const by = gap < 2 * usual ? gap : usual;
     stepped = time;

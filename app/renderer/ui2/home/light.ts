@@ -1,3 +1,4 @@
+import type { Surface } from '../../kit/ribbon';
 import type { Scene } from './scene';
 
 export interface Ground {
@@ -218,7 +219,7 @@ export const newSparks = () =>
 
 /** They rise from the words that are being typed. */
 export function drawSparks(
-  { context, cx, isLight }: Pick<Ground, 'context' | 'cx' | 'isLight'>,
+  { context, cx, isLight }: Pick<Surface, 'context'> & Pick<Ground, 'cx' | 'isLight'>,
   { lights, time }: Scene,
   waveY: number,
   sparks: ReturnType<typeof newSparks>,

@@ -1,4 +1,4 @@
-import { paintRibbon, surfaceOf } from '../../kit/ribbon';
+import { movingSurfaceOf, paintRibbon, surfaceOf } from '../../kit/ribbon';
 import type { Clock } from '../core/clock';
 import { createPictures, drawGround, drawSparks, newSparks } from './light';
 import { createScene, type Show } from './scene';
@@ -96,7 +96,7 @@ export function createStage(ports: StagePorts) {
 
   function drawFront() {
     const canvas = find<HTMLCanvasElement>('.st-front');
-    const surface = canvas && surfaceOf(canvas);
+    const surface = canvas && movingSurfaceOf(canvas);
     if (!canvas || !surface) return;
     const { context, width } = surface;
     const { ribbon, lantern } = scene.lights;
