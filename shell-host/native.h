@@ -16,5 +16,7 @@ void activate(QWidget &window);
 /// Gives the keyboard focus away.
 void releaseFocus();
 bool isButtonDown();
+/// Other programs' windows hide all of it, or it lies on another workspace.
+bool isCovered(QWidget &window);
 
 }  // namespace native

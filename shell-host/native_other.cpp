@@ -21,6 +21,8 @@ void activate(QWidget &window) { window.activateWindow(); }
 
 void releaseFocus() {}
 
+bool isCovered(QWidget &) { return false; }
+
 bool isButtonDown() { return QGuiApplication::mouseButtons() != Qt::NoButton; }
 
 }  // namespace native

@@ -49,6 +49,42 @@ void setState(QWidget &window, const char *state, bool on) {
     }
 }
 
+/// The numbers in a property of a window.
+QList<quint32> numbers(xcb_get_property_cookie_t question) {
+    const Answer<xcb_get_property_reply_t> reply(xcb_get_property_reply(connection(), question, nullptr), free);
+    if (!reply || reply->format != 32) return {};
+    const auto *first = static_cast<const quint32 *>(xcb_get_property_value(reply.get()));
+    return {first, first + xcb_get_property_value_length(reply.get()) / 4};
+}
+
+xcb_get_property_cookie_t ask(xcb_window_t window, const char *property) {
+    return xcb_get_property(connection(), 0, window, atom(property), XCB_ATOM_ANY, 0, 1024);
+}
+
+/// The part of the screen where nothing shines through this window.
+QRegion opaquePart(xcb_window_t window) {
+    // Asked in one go.
+    const auto attributes = xcb_get_window_attributes(connection(), window);
+    const auto geometry = xcb_get_geometry(connection(), window);
+    const auto place = xcb_translate_coordinates(connection(), window, root(), 0, 0);
+    const auto opacity = ask(window, "_NET_WM_WINDOW_OPACITY");
+    const auto parts = ask(window, "_NET_WM_OPAQUE_REGION");
+    const Answer<xcb_get_window_attributes_reply_t> state(
+        xcb_get_window_attributes_reply(connection(), attributes, nullptr), free);
+    const Answer<xcb_get_geometry_reply_t> size(xcb_get_geometry_reply(connection(), geometry, nullptr), free);
+    const Answer<xcb_translate_coordinates_reply_t> at(
+        xcb_translate_coordinates_reply(connection(), place, nullptr), free);
+    const bool isPale = !numbers(opacity).isEmpty();
+    const QList<quint32> boxes = numbers(parts);
+    if (!state || !size || !at || isPale || state->map_state != XCB_MAP_STATE_VIEWABLE) return {};
+    if (size->depth < 32) return QRect(at->dst_x, at->dst_y, size->width, size->height);
+    QRegion region;
+    for (qsizetype box = 0; box + 3 < boxes.size(); box += 4)
+        region += QRect(at->dst_x + int(boxes[box]), at->dst_y + int(boxes[box + 1]), int(boxes[box + 2]),
+                        int(boxes[box + 3]));
+    return region;
+}
+
 }  // namespace
 
 namespace native {
@@ -87,6 +123,26 @@ void activate(QWidget &window) {
 void releaseFocus() {
     xcb_set_input_focus(connection(), XCB_INPUT_FOCUS_POINTER_ROOT, XCB_INPUT_FOCUS_POINTER_ROOT, XCB_CURRENT_TIME);
     xcb_flush(connection());
+}
+
+bool isCovered(QWidget &window) {
+    const auto id = xcb_window_t(window.winId());
+    const Answer<xcb_get_geometry_reply_t> size(
+        xcb_get_geometry_reply(connection(), xcb_get_geometry(connection(), id), nullptr), free);
+    const Answer<xcb_translate_coordinates_reply_t> at(
+        xcb_translate_coordinates_reply(connection(), xcb_translate_coordinates(connection(), id, root(), 0, 0), nullptr),
+        free);
+    const Answer<xcb_get_window_attributes_reply_t> state(
+        xcb_get_window_attributes_reply(connection(), xcb_get_window_attributes(connection(), id), nullptr), free);
+    if (!size || !at || !state) return false;
+    if (state->map_state != XCB_MAP_STATE_VIEWABLE) return true;
+    QRegion left(at->dst_x, at->dst_y, size->width, size->height);
+    // From the lowest window to the highest.
+    const QList<quint32> windows = numbers(ask(root(), "_NET_CLIENT_LIST_STACKING"));
+    const qsizetype own = windows.indexOf(id);
+    for (qsizetype other = windows.size() - 1; own >= 0 && other > own && !left.isEmpty(); other--)
+        left -= opaquePart(windows[other]);
+    return left.isEmpty();
 }
 
 bool isButtonDown() {

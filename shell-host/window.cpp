@@ -35,6 +35,8 @@ const QHash<QString, Window::Operation> Window::operations{
     {"dragFile", &Window::dragFile},
 };
 
+static constexpr int COVER_MS = 500;
+
 static Qt::WindowFlags flagsFor(bool overlay) {
     const Qt::WindowFlags flags = Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint;
     if (!overlay) return flags | Qt::Window;
@@ -81,6 +83,12 @@ Window::Window(int id, const QJsonObject &options, QWebEngineProfile *profile, L
     connect(&dragWatch, &QTimer::timeout, this, [this] {
         if (native::isButtonDown()) return;
         dragWatch.stop();
+        stateChanged();
+    });
+    coverWatch.setInterval(COVER_MS);
+    connect(&coverWatch, &QTimer::timeout, this, [this] {
+        if (native::isCovered(*this) == isCovered) return;
+        isCovered = !isCovered;
         stateChanged();
     });
     load({});
@@ -277,12 +285,24 @@ void Window::stateChanged() {
     QMetaObject::invokeMethod(this, &Window::reportState, Qt::QueuedConnection);
 }
 
+/// Nobody tells a window that another one has come over it.
+void Window::watchCover() {
+    if (!overlay && isVisible() && !isMinimized() && !isActiveWindow()) {
+        if (!coverWatch.isActive()) coverWatch.start();
+        return;
+    }
+    coverWatch.stop();
+    isCovered = false;
+}
+
 void Window::reportState() {
     reportQueued = false;
+    watchCover();
     const QRect bounds = geometry();
     report("state", {{"seq", lastRequest},
                      {"visible", isVisible()},
                      {"minimised", isMinimized()},
+                     {"covered", isCovered},
                      {"maximised", isMaximized()},
                      {"fullScreen", isFullScreen()},
                      // The window manager takes the focus while it moves the window, and gives it back.

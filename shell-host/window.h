@@ -54,6 +54,7 @@ private:
     void addScript(const QString &source, quint32 world);
     void watchPage();
     void startDrag(int edges);
+    void watchCover();
     void report(const char *event, QJsonObject details = {});
     /// Once for all that happens in one turn of the event loop.
     void stateChanged();
@@ -65,9 +66,11 @@ private:
     Link &link;
     Page *page;
     QTimer dragWatch;
+    QTimer coverWatch;
     int lastRequest = 0;
     bool pageShown = false;
     bool isAlwaysOnTop = false;
     bool isOnAllWorkspaces = false;
     bool reportQueued = false;
+    bool isCovered = false;
 };

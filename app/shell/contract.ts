@@ -197,6 +197,8 @@ export interface ShellWindow {
   isDestroyed(): boolean;
   isVisible(): boolean;
   isMinimised(): boolean;
+  /** Other programs' windows hide all of it. */
+  isCovered(): boolean;
   isMaximised(): boolean;
   isFullScreen(): boolean;
   isFocused(): boolean;
@@ -234,6 +236,8 @@ export interface WindowEvents {
   hide: undefined;
   minimise: undefined;
   restore: undefined;
+  cover: undefined;
+  uncover: undefined;
   maximise: undefined;
   unmaximise: undefined;
   'enter-full-screen': undefined;

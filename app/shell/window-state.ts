@@ -3,6 +3,7 @@ import type { Rectangle } from './contract';
 export interface WindowState extends Rectangle {
   visible: boolean;
   minimised: boolean;
+  covered: boolean;
   maximised: boolean;
   fullScreen: boolean;
   focused: boolean;

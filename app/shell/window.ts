@@ -52,13 +52,14 @@ function readMessage(text: string, bytes: Uint8Array): FromPage | null {
 }
 
 function stateFrom(told: Told): WindowState {
-  const { visible, minimised, maximised, fullScreen, focused, x, y, width, height, zoom } = told;
-  return { visible, minimised, maximised, fullScreen, focused, x, y, width, height, zoom } as WindowState;
+  const { visible, minimised, covered, maximised, fullScreen, focused, x, y, width, height, zoom } = told;
+  return { visible, minimised, covered, maximised, fullScreen, focused, x, y, width, height, zoom } as WindowState;
 }
 
 const CHANGES = [
   ['visible', 'show', 'hide'],
   ['minimised', 'minimise', 'restore'],
+  ['covered', 'cover', 'uncover'],
   ['maximised', 'maximise', 'unmaximise'],
   ['fullScreen', 'enter-full-screen', 'leave-full-screen'],
   ['focused', 'focus', 'blur'],
@@ -71,6 +72,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     ...ports.place(options),
     visible: false,
     minimised: false,
+    covered: false,
     maximised: false,
     fullScreen: false,
     focused: false,
@@ -234,6 +236,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
     isDestroyed: () => destroyed,
     isVisible: () => !destroyed && state.get('visible'),
     isMinimised: () => state.get('minimised'),
+    isCovered: () => state.get('covered'),
     isMaximised: () => state.get('maximised'),
     isFullScreen: () => state.get('fullScreen'),
     isFocused: () => !destroyed && state.get('focused'),

@@ -19,6 +19,7 @@ function open(startedAtLogin = false, composited = true) {
       isVisible: () => show.mock.calls.length > 0,
       isPageGone: () => false,
       isMinimised: () => false,
+      isCovered: () => false,
     },
     ...{ contentHeight: () => 900, zoom: () => 1 },
   } as unknown as ShellWindow;

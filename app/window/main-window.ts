@@ -152,7 +152,7 @@ export function createMainWindow(ports: MainWindowPorts) {
       const wanted = zoomFor(made.contentHeight());
       if (Math.abs(made.zoom() - wanted) > 0.004) made.setZoom(wanted);
     };
-    const onScreen = () => made.push('window-onscreen', made.isVisible() && !made.isMinimised());
+    const onScreen = () => made.push('window-onscreen', made.isVisible() && !made.isMinimised() && !made.isCovered());
     made.on('resize', zoomToFit);
     made.on('page-loaded', () => {
       loadedAt = Date.now();
@@ -160,7 +160,7 @@ export function createMainWindow(ports: MainWindowPorts) {
       onScreen();
       ports.pageLoaded();
     });
-    for (const name of ['show', 'hide', 'minimise', 'restore'] as const) made.on(name, onScreen);
+    for (const name of ['show', 'hide', 'minimise', 'restore', 'cover', 'uncover'] as const) made.on(name, onScreen);
     for (const name of ['focus', 'blur', 'show', 'hide', 'minimise', 'restore'] as const) {
       made.on(name, ports.visibilityChanged);
     }

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import koffi from 'koffi';
 import { measureCapture } from './capture-load';
 import type { Desktop } from './desktop';
+import { dictate } from './dictate';
 import { LEFT_CONTROL, RIGHT_CONTROL } from './input';
 import { fetchModel, useScriptedModels } from './models';
 import { memoryOf, processesWith } from './processes';
@@ -77,6 +78,26 @@ async function compareMemory(stage: Stage, most: number): Promise<[string, boole
   floor ??= measureFloor(stage);
   const times = size / (await floor);
   return [`${times.toFixed(2)} times (${size.toFixed(0)} MB)`, times <= most];
+}
+
+/** Percent of one core. */
+async function whileSpeaking({ desktop, murvo }: Stage): Promise<number> {
+  const speech = path.join(desktop.session.home, 'speech.raw');
+  writeFileSync(speech, Buffer.concat(new Array(5).fill(readFileSync(SPEECH))));
+  const seconds = 8;
+  const finished = murvo.timesLogged('dictation finished');
+  let percent = 0;
+  await dictate(desktop, murvo, async () => {
+    const spoken = desktop.sound.speak(speech);
+    await pause(2000);
+    const before = murvo.processorTime();
+    await pause(seconds * 1000);
+    percent = ((murvo.processorTime() - before) / seconds) * 100;
+    await spoken;
+  });
+  await until('the text', () => murvo.timesLogged('dictation finished') > finished, { within: 60_000 });
+  await murvo.pill.until('__pill.state() === "idle"', { within: 60_000 });
+  return percent;
 }
 
 /** A recording that hears silence after a word, so that its tail is as short as it gets. */
@@ -207,6 +228,24 @@ const rows: Row[] = [
     measure: (stage) => compareMemory(stage, 1.35),
   },
   {
+    what: 'processor while somebody speaks, the window in view',
+    goal: 'under 50 % of one core',
+    async measure(stage) {
+      const percent = await whileSpeaking(stage);
+      return [`${percent.toFixed(0)} %`, percent < 50];
+    },
+  },
+  {
+    what: 'the same with the window put away',
+    goal: 'under 30 % of one core',
+    async measure(stage) {
+      await stage.murvo.main.evaluate('murvo.close()');
+      const percent = await whileSpeaking(stage);
+      await stage.murvo.startAgain();
+      return [`${percent.toFixed(0)} %`, percent < 30];
+    },
+  },
+  {
     what: 'trigger key to changed pill, our own share',
     goal: '50 ms median, 100 ms at the 99th percentile',
     async measure(stage) {
@@ -224,20 +263,20 @@ const rows: Row[] = [
     },
   },
   {
-    what: "key-up to text in the editor with the ear on this computer, without the model's own time",
-    goal: '250 ms median',
-    async measure(stage) {
-      const median = quantile(await heardHere(stage), 0.5);
-      return [`${median.toFixed(0)} ms`, median <= 250];
-    },
-  },
-  {
     what: `the same memory after ${ROUNDS} dictations`,
     goal: 'at most 1.5 times',
     async measure(stage) {
       await timesOfDictations(stage);
       await pause(20_000);
       return compareMemory(stage, 1.5);
+    },
+  },
+  {
+    what: "key-up to text in the editor with the ear on this computer, without the model's own time",
+    goal: '250 ms median',
+    async measure(stage) {
+      const median = quantile(await heardHere(stage), 0.5);
+      return [`${median.toFixed(0)} ms`, median <= 250];
     },
   },
   {

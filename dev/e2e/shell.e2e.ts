@@ -169,6 +169,22 @@ describe('windows', () => {
     expect(await underPointer()).not.toContain(window);
   });
 
+  it('know that another program hides them', async () => {
+    main.show();
+    await next(main, 'focus');
+    const terminal = await desktop.openTerminal();
+    await terminal.focus();
+    const place = (place: string) => desktop.session.run('wmctrl', ['-r', ':ACTIVE:', '-e', `0,${place}`]);
+    await place('250,150,800,600');
+    await next(main, 'cover');
+    await place('600,150,800,600');
+    await next(main, 'uncover');
+    await place('250,150,800,600');
+    await next(main, 'cover');
+    main.show();
+    await next(main, 'uncover');
+  });
+
   it('close only when their guard agrees', async () => {
     main.show();
     await next(main, 'show');

@@ -86,8 +86,10 @@ export const joinAnimations: Join<'clockInfo'> = (u2: U2) => {
 
   const isDot = (animation: Animation) => elementOf(animation)?.classList.contains('dot');
   function rate(): number {
-    if (!u2.looked() || (!dirty && awake.length === 0)) return 0;
-    return dirty || !awake.every(isDot) ? RATE : DOT_RATE;
+    // What has just begun is held also while nobody looks, or it would run.
+    if (dirty) return RATE;
+    if (!u2.looked() || awake.length === 0) return 0;
+    return awake.every(isDot) ? DOT_RATE : RATE;
   }
 
   function step(time: number) {
@@ -99,6 +101,7 @@ export const joinAnimations: Join<'clockInfo'> = (u2: U2) => {
     const by = gap < 2 * usual ? gap : usual;
     stepped = time;
     if (dirty || time - scanned > SCAN_EVERY_MS) scan(time);
+    if (!u2.looked()) return;
     for (const animation of awake) {
       if (animation.playState === 'idle') {
         held.delete(animation);
