@@ -211,3 +211,42 @@ test('loses no word while answers are late or refused, and writes as who the per
   await has('#words-roles-list', 'Notary · Current');
   await storedAs(old, { defaultRole: account.roles.at(-1)?.id ?? '' });
 });
+
+test('asks and teaches the person about their style, and keeps what they wrote on their card when it cannot be saved', async ({
+  desktop,
+  old,
+  service,
+}) => {
+  const { main } = old;
+  await old.signUp('ada@example.org');
+  const account = sampleAccount(service.accounts, 'ada@example.org');
+  const answered = (count: number) =>
+    until(
+      'the answers',
+      () => Object.keys(account.traits.answers).length === count && account.traits.postponed.length > 0,
+    );
+
+  await main.click('#bell');
+  await main.click('#nudge-traits');
+  await main.click('#traits-answer');
+  await main.click('#quiz .card:nth-of-type(1) .btn:nth-child(4)');
+  await main.click('#quiz .card:nth-of-type(2) .link');
+  await main.click('#quiz-save');
+  await answered(1);
+  await main.until('document.querySelector("#quiz-progress").textContent.includes("1 of 5 today")');
+  await desktop.input.press('Escape');
+
+  await main.click('#persona-edit');
+  await main.fill('#persona-edit-self', 'Short and friendly');
+  await main.click('[data-axis=humor] .axis-dot:nth-of-type(5)');
+  service.control.script({ method: 'PUT', path: '/v1/persona', status: 500 });
+  await main.click('#persona-save');
+  await main.until('!document.querySelector("#notice").hidden');
+  await main.click('#persona-save');
+  await main.until('document.querySelector("#persona-self")?.textContent === "“Short and friendly”"');
+  expect(account.card).toMatchObject({ axes: { humor: 5 }, self_description: 'Short and friendly' });
+
+  await main.fill('#teach-input', 'Marek');
+  await desktop.input.press('Return');
+  await main.until('document.querySelector("#dna-terms").textContent === "4 terms"');
+});

@@ -119,6 +119,7 @@ export function createPersona({ api, ask, uiLang }: PersonaPorts) {
     duel: () => kept.value().duel,
     /** False: whether there is a card has not been told yet. */
     isKnown: kept.isKnown,
+    isLoading: kept.isLoading,
     onChange(run: () => void) {
       const ends = [kept.onChange(run), changed.hear(run)];
       return () => {

@@ -15,11 +15,13 @@ import { createInsightsPanel } from './insights-panel';
 import { createLanguageSheet } from './language-sheet';
 import { createMenus } from './menus';
 import { createNotesPanel } from './notes-panel';
+import { createProfileSheet } from './profile-sheet';
 import { createSettingsPanel } from './settings';
 import { icon, type Sheet, type View, when } from './sheet';
 import { createShowcase } from './showcase';
 import { createWelcome } from './welcome';
 import { createWordsPanel } from './words';
+import { createYouPanel } from './you-panel';
 
 const TABS: readonly (readonly [panel: Panel, label: TextKey])[] = [
   ['dictate', 'navHome'],
@@ -29,10 +31,6 @@ const TABS: readonly (readonly [panel: Panel, label: TextKey])[] = [
   ['stats', 'navInsights'],
   ['settings', 'settings'],
 ];
-/** Panels that have only their title so far. */
-const TITLES: Partial<Record<Panel, TextKey>> = {
-  you: 'yourStyle',
-};
 
 const STYLES = ['kit/select.css', 'sheet/sheet.css', 'sheet/words/words.css'];
 
@@ -87,7 +85,9 @@ export function mountSheet(engine: Engine): void {
 
   const favourites = createFavouritesSheet(sheet);
   const languages = createLanguageSheet(sheet);
+  const profile = createProfileSheet(sheet);
   const menus = createMenus(sheet, {
+    openProfile: profile.openProfile,
     openLanguages() {
       showHome();
       languages.openLangSheet();
@@ -108,6 +108,7 @@ export function mountSheet(engine: Engine): void {
   const notes = createNotesPanel(sheet);
   const words = createWordsPanel(sheet);
   const visited = { support: createSupportChat(engine), voice: createVoiceMessages(engine) };
+  const you = createYouPanel(sheet);
 
   const offline = () => html`
     <div class="stage"><h1>${text('offlineTitle')}</h1><p class="dim">${text('offlineHint')}</p><div class="sweep"></div></div>`;
@@ -129,13 +130,13 @@ export function mountSheet(engine: Engine): void {
       words: words.view,
       support: () => html`${headView(text('spTitle'))} ${visited.support.element}`,
       voice: () => html`${headView(text('vmsgTitle'), text('menuVoiceHint'))} ${visited.voice.element}`,
+      you: you.view,
       settings,
       welcome,
       auth,
       offline,
     };
-    const title = TITLES[panel];
-    return views[panel]?.() ?? headView(title ? text(title) : '');
+    return views[panel]?.() ?? headView('');
   }
 
   /** A tab that is on already brings its panel back to rest. */
@@ -192,8 +193,9 @@ export function mountSheet(engine: Engine): void {
   function view() {
     const panel = panels.currentTab();
     const notice = notices.notice();
+    const isCovered = words.hasSheet() || you.hasQuiz() || profile.isOpen();
     return html`
-      <header class="sheet-bar" ?inert=${words.hasSheet()}>
+      <header class="sheet-bar" ?inert=${isCovered}>
         <b class="brand">MURVO</b>
         ${isInsideApp(panel) ? insideView() : html`<span class="grow"></span>`}
         <div class="wbtns">
@@ -202,9 +204,10 @@ export function mountSheet(engine: Engine): void {
           ${windowButton('win-close', 'winClose', 'x', api.close)}
         </div>
       </header>
-      <main id="panel-${panel}" class="panel" ?inert=${words.hasSheet()}>${panelView(panel)}</main>
+      <main id="panel-${panel}" class="panel" ?inert=${isCovered}>${panelView(panel)}</main>
       <p id="notice" class="toast ${notice?.isError ? 'is-err' : ''}" role="status" ?hidden=${!notice}>${notice?.text}</p>
-      ${languages.view()} ${favourites.view()} ${notes.menuView()} ${words.sheetView()} ${questionView()}`;
+      ${languages.view()} ${favourites.view()} ${profile.view()} ${notes.menuView()} ${words.sheetView()} ${you.quizView()}
+      ${questionView()}`;
   }
 
   /** One Escape closes one thing. */
@@ -212,7 +215,11 @@ export function mountSheet(engine: Engine): void {
     if (event.key !== 'Escape' || event.defaultPrevented) return;
     if (notices.question()) notices.answer(false);
     else if (favourites.isOpen()) favourites.closeFavLangs();
-    else if (!words.closeSheet() && !notes.closeNoteMenu() && !menus.close()) languages.closeLangSheet();
+    else if (
+      ![words.closeSheet, you.closeQuiz, profile.close, notes.closeNoteMenu, menus.close].some((close) => close())
+    ) {
+      languages.closeLangSheet();
+    }
   }
 
   engine.onState(() => {

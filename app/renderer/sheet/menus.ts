@@ -3,16 +3,19 @@ import type { TextKey } from '../../texts';
 import { accountMail } from '../engine/account';
 import { ask } from '../kit/ask';
 import { icon, type Sheet, switchView, when } from './sheet';
+import { createTraitNudge } from './trait-nudge';
 
 export interface MenuActions {
   openLanguages(): void;
   openDictionary(): void;
+  openProfile(): void;
 }
 
 type Menu = 'account' | 'main' | 'bell';
 
 /** The account's chip, the bell and the main menu. One of them is open at most. */
-export function createMenus({ engine, api, text, redraw }: Sheet, actions: MenuActions) {
+export function createMenus(sheet: Sheet, actions: MenuActions) {
+  const { engine, api, text, redraw } = sheet;
   const { account, choices, pickers } = engine;
   let open: Menu | null = null;
 
@@ -22,6 +25,8 @@ export function createMenus({ engine, api, text, redraw }: Sheet, actions: MenuA
     if (next === 'main' && !pickers.modelsKnown()) pickers.loadModels();
     redraw();
   }
+
+  const nudge = createTraitNudge(sheet, () => set(null));
 
   /** The next screen never opens over a live menu. */
   const go = (action: () => unknown) => () => {
@@ -67,11 +72,17 @@ export function createMenus({ engine, api, text, redraw }: Sheet, actions: MenuA
 
   const bellView = () => html`
     <div class="menu-of">
-      ${opener('bell', 'bell', text('notifications'), icon('bell'))}
+      ${opener('bell', 'bell', text('notifications'), html`${icon('bell')}${when(nudge.isDue(), () => html`<i id="bell-dot" class="dot"></i>`)}`)}
       ${when(
         open === 'bell',
-        () =>
-          html`<div id="bell-panel" class="menu"><p class="cap">${text('notifications')}</p><p id="bell-empty" class="opt">${text('noNotifications')}</p></div>`,
+        () => html`
+          <div id="bell-panel" class="menu">
+            <p class="cap line-of">
+              <span class="grow">${text('notifications')}</span>
+              ${when(nudge.isDue(), () => html`<button id="bell-clear" class="link" @click=${account.dismissTraitNudge}>${text('clearAll')}</button>`)}
+            </p>
+            ${nudge.isDue() ? nudge.view() : html`<p id="bell-empty" class="opt">${text('noNotifications')}</p>`}
+          </div>`,
       )}
     </div>`;
 
@@ -108,6 +119,7 @@ export function createMenus({ engine, api, text, redraw }: Sheet, actions: MenuA
               </div>
               ${modelsView()}
               <hr />
+              ${item('mm-profile', 'menuProfile', actions.openProfile)}
               ${item('mm-settings', 'menuSettings', () => engine.showPanel('settings'))}
             </div>`,
         )}
