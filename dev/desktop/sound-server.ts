@@ -32,6 +32,8 @@ export async function startSoundServer(
     running.push(session.start(kind, kind, [...PULSEAUDIO, ...modules]));
   } else {
     if (!session.environment.DBUS_SESSION_BUS_ADDRESS) await startBus(session);
+    // The server and whoever asks for it make this folder, and it ends when they are quicker.
+    session.makeFolder(`${session.environment.XDG_RUNTIME_DIR}/pulse`);
     for (const program of PROGRAMS[kind]) {
       const started = session.start(program, program, []);
       running.push(started);

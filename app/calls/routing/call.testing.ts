@@ -13,9 +13,11 @@ import { createRoute } from './route';
 
 const [folder = '', lostEvery = '0'] = process.argv.slice(2);
 let asked = 0;
+let unanswered = '';
 const sound = createSoundServer(async (...question) => {
   const answer = await run(...question);
-  const isLost = Number(lostEvery) > 0 && ++asked % Number(lostEvery) === 0;
+  const isNext = Number(lostEvery) > 0 && ++asked % Number(lostEvery) === 0;
+  const isLost = isNext || (unanswered !== '' && question[1].includes(unanswered));
   return isLost ? { ...answer, stdout: '' } : answer;
 });
 const log = (line: string) => console.log(new Date().toISOString().slice(14, 23), line);
@@ -23,6 +25,12 @@ const route = createRoute({ sound, log, file: path.join(folder, 'output.json') }
 const microphone = createReplyMicrophone({ sound, log, file: path.join(folder, 'microphone.json') });
 const both = (verb: 'start' | 'stop' | 'cleanup' | 'tidy') => Promise.all([route[verb](), microphone[verb]()]);
 const parts: Record<string, Record<string, unknown>> = {
+  server: {
+    /** To any question with this word. */
+    answersNothing(to: string) {
+      unanswered = to;
+    },
+  },
   route,
   microphone,
   both: {

@@ -1,5 +1,5 @@
 import { askDefault, askList, type SoundSteps, sure } from '../../platform/sound-steps';
-import { askStreams, type Side, type SoundRecord } from './devices';
+import { askStreams, nameOf, type Side, type SoundRecord } from './devices';
 
 const MOVE = { sink: 'move-sink-input', source: 'move-source-output' } as const;
 const TRIES = 4;
@@ -62,6 +62,17 @@ export function* setLoudness(
     if (!record || isAsLoud(record, level)) return true;
     if (level > 0) yield [`set-${what}-volume`, `${record.index}`, `${percentOf(level)}%`];
     yield [`set-${what}-mute`, `${record.index}`, level > 0 ? '0' : '1'];
+  }
+  return false;
+}
+
+/** False: it could not be seen. */
+export function* setMute(side: Side, device: string, isMuted: boolean): SoundSteps<boolean> {
+  for (let tries = 0; tries < TRIES; tries++) {
+    const record = (yield* sure(() => askList(`${side}s`)))?.find((listed) => nameOf(listed) === device);
+    if (!record) return false;
+    if (record.mute === isMuted) return true;
+    yield [`set-${side}-mute`, device, isMuted ? '1' : '0'];
   }
   return false;
 }

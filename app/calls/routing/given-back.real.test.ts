@@ -1,9 +1,11 @@
 import { readFileSync } from 'node:fs';
+import path from 'node:path';
 import { describe, it, type TestContext } from 'vitest';
+import { SPEECH } from '../../../dev/desktop/sound';
 import { installedSoundServers, type SoundServerKind } from '../../../dev/desktop/sound-server';
 import { buildCall, type Computer, type Device, MICROPHONES, OUTPUTS, startCall, startComputer, wait } from './testing';
 
-/** More by hand: SEEDS=40 npx vitest run given-back */
+/** More by hand: SEEDS=40 npx vitest run --project real given-back */
 const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 3) }, (_, seed) => seed + Number(process.env.FROM ?? 1));
 
 async function start(kind: SoundServerKind, { onTestFinished }: TestContext): Promise<Computer> {
@@ -60,6 +62,49 @@ describe.each(installedSoundServers())('with %s', (kind) => {
     expect(await ask('both', 'stop')).toBe('done');
     await expect.poll(computer.state).toEqual(before);
     expect(await computer.isClean()).toBe(true);
+  });
+
+  it('lets the person be heard and hear through whatever they have, and mute themselves', async (test) => {
+    const { expect } = test;
+    const { pactl, session, choose } = await start(kind, test);
+    const { ask } = startCall(session, await buildCall(session.makeFolder('program')), 0);
+    const isMuted = async (device: string) => (await pactl('get-source-mute', device)).includes('yes');
+    const loudness = async () => {
+      const streams = (await pactl('list', 'sink-inputs')).split('Sink Input');
+      const through = streams.find((stream) => stream.includes('Murvo-mic-through')) ?? '';
+      return /Mute: (\w+)[^%]*?(\d+)%/.exec(through)?.slice(1).join(' ');
+    };
+
+    // Muted when the call begins, and by the key that mutes the default microphone.
+    await pactl('set-source-mute', 'webcam', '1');
+    await ask('both', 'start');
+    expect(await isMuted('murvo_mic_src')).toBe(true);
+    await pactl('set-source-mute', 'murvo_mic_src', '0');
+    await expect.poll(() => isMuted('webcam'), { timeout: 3000 }).toBe(false);
+
+    // Servers give a stream the loudness that the last one of its name had.
+    await ask('microphone', 'passThrough', false, 0.3);
+    expect(await loudness()).toBe('no 67');
+    await ask('server', 'answersNothing', 'sink-inputs');
+    await ask('microphone', 'passThrough', false);
+    await ask('server', 'answersNothing', '');
+    await ask('microphone', 'passThrough', false);
+    expect(await loudness()).toMatch('yes');
+    await ask('both', 'stop');
+    await ask('both', 'start');
+    expect(await loudness()).toBe('no 100');
+    await ask('both', 'stop');
+
+    // An equalizer plays on into a real output, and must not be led back into what it gets its sound from.
+    await pactl('load-module', 'module-remap-sink', 'sink_name=equalizer', 'master=headset');
+    await choose('equalizer');
+    await ask('both', 'start');
+    const form = ['--raw', '--format=s16le', '--rate=16000', '--channels=1', '--latency-msec=20'];
+    const heard = path.join(session.home, 'heard.raw');
+    session.start('ear', 'parec', [...form, '--device=headset.monitor', heard]);
+    await session.run('pacat', ['--playback', ...form, SPEECH]);
+    const sound = new Int16Array(new Uint8Array(readFileSync(heard)).buffer.slice(0, 64_000));
+    expect(Math.max(...sound)).toBeGreaterThan(1000);
   });
 
   it.concurrent.for(SEEDS)(

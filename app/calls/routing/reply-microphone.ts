@@ -39,7 +39,9 @@ export function createReplyMicrophone(ports: StandInPorts, apart?: Apart) {
         ...[`source=${real}`, `sink=${sink}`, 'latency_msec=30', 'sink_dont_move=true', 'source_dont_move=true'],
         'sink_input_properties=media.name=Murvo-mic-through',
       ],
+      loopName: 'Murvo-mic-through',
       needsLoopback: false,
+      sharesMute: true,
       rank(device) {
         const kind = propertyOf(device, 'media.class');
         if (kind === 'Audio/Source/Virtual') return 3;

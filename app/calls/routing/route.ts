@@ -36,7 +36,10 @@ export function createRoute(ports: StandInPorts, apart?: Apart) {
         ...[`source=${monitor}`, `sink=${real}`, 'latency_msec=40', 'source_dont_move=true', 'sink_dont_move=true'],
         'sink_input_properties=media.name=Murvo-call',
       ],
+      loopName: 'Murvo-call',
       needsLoopback: true,
+      // A silent output could not be heard and translated.
+      sharesMute: false,
       rank(device) {
         if (propertyOf(device, 'device.api')) return 0;
         return propertyOf(device, 'node.virtual') === 'true' ? 2 : 1;

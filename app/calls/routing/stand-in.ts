@@ -1,7 +1,7 @@
 import { reasonOf } from '../../core/errors';
 import type { SoundServer } from '../../platform/sound-server';
 import { askDefault, askList, askModules, load, type SoundSteps, sure } from '../../platform/sound-steps';
-import { makeDefault, moveStreams, percentOf, setLoudness } from './changes';
+import { makeDefault, moveStreams, percentOf, setLoudness, setMute } from './changes';
 import {
   askChosen,
   askStreams,
@@ -9,6 +9,7 @@ import {
   isMurvos,
   isReal,
   nameOf,
+  propertyOf,
   type SoundRecord,
   type SoundStream,
 } from './devices';
@@ -35,8 +36,12 @@ export interface StandInRules extends Omit<WayBackRules, 'isApart'> {
   apart: Apart | undefined;
   /** Carries the sound between this device and the real one. */
   loopback(real: string): readonly string[];
+  /** As its stream is named. */
+  loopName: string;
   /** Whether nothing can begin without it. */
   needsLoopback: boolean;
+  /** Whether the person's device is muted with ours, and ours with theirs. */
+  sharesMute: boolean;
   /** Whether a stream has to come to this device. */
   moves(stream: SoundStream, real: string): boolean;
   /** Calls for a look at the devices; and for one at the streams too. */
@@ -82,6 +87,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
   let wanted = '';
   let level = 1;
   let levelsAsked = 0;
+  let isMuted = false;
   let loop: number | null = null;
   let loopMadeAt = 0;
   const refused = new Map<string, number>();
@@ -89,7 +95,9 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
   let stopWatching = () => {};
 
   const listDevices = () => askList(`short ${side}s`);
-  const isLoop = ({ owner_module }: SoundRecord) => loop !== null && Number(owner_module) === loop;
+  /** By both: the number of a module that has gone is given to the next one. */
+  const isLoop = (stream: SoundRecord) =>
+    Number(stream.owner_module) === loop && propertyOf(stream, 'media.name') === rules.loopName;
 
   let last: Promise<unknown> = Promise.resolve();
   /** One after the other: each finds the server as the one before has left it. */
@@ -109,7 +117,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
   /** Gives why it could not be made. */
   function* makeLoop(): SoundSteps<string> {
     // With two of them everything would be heard twice.
-    for (const old of yield* ourLoops()) yield ['unload-module', `${old}`];
+    yield* unloadLoops();
     const made = yield* load('module-loopback', ...rules.loopback(real));
     loop = made.index ?? (made.ok ? ((yield* ourLoops()).at(-1) ?? null) : null);
     loopMadeAt = Date.now();
@@ -117,6 +125,11 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     // Always: the server gives it the loudness that the last one had, which may be none.
     yield* setLoudness('sink-input', isLoop, level);
     return '';
+  }
+
+  function* unloadLoops(): SoundSteps<void> {
+    for (const old of yield* ourLoops()) yield ['unload-module', `${old}`];
+    loop = null;
   }
 
   function* goOnWith(device: string): SoundSteps<void> {
@@ -127,6 +140,19 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     yield* moveStreams(side, new Map(circling.map(({ index }) => [index, before[index] ?? device])));
     real = device;
     yield* makeLoop();
+    yield* shareMute();
+  }
+
+  /** A key that mutes the default microphone mutes ours, and one that was muted before has to come back with it. */
+  function* shareMute(): SoundSteps<void> {
+    if (!rules.sharesMute || apart) return;
+    const devices = yield* askList(`${side}s`);
+    const ours = devices?.find((device) => nameOf(device) === name)?.mute;
+    const theirs = devices?.find((device) => nameOf(device) === real)?.mute;
+    if (typeof ours !== 'boolean' || typeof theirs !== 'boolean') return;
+    // Whichever was changed.
+    const next = ours === isMuted ? theirs : ours;
+    if (ours === theirs || (yield* setMute(side, next === ours ? real : name, next))) isMuted = next;
   }
 
   function* bringStreams(): SoundSteps<void> {
@@ -191,6 +217,8 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     yield* setLoudness(side, (device) => nameOf(device) === name, 1);
     const noLoop = yield* makeLoop();
     if (noLoop && rules.needsLoopback) throw new Error(noLoop);
+    isMuted = false;
+    yield* shareMute();
   }
 
   function* look(): SoundSteps<void> {
@@ -210,7 +238,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     }
 
     const current = yield* sure(() => askDefault(side));
-    if (!apart && current && isReal(current)) yield* takeOver(name);
+    if (!apart && current && isReal(current)) return yield* takeOver(name);
 
     if (!isListed(devices, real)) {
       const other = isListed(devices, wanted) ? wanted : apart ? '' : yield* firstReal();
@@ -219,8 +247,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
         yield* goOnWith(other);
       } else if (loop !== null) {
         log(says.noOther(real));
-        yield ['unload-module', `${loop}`];
-        loop = null;
+        yield* unloadLoops();
       }
     } else if (wanted !== real && isListed(devices, wanted)) {
       log(says.isBack(wanted));
@@ -232,6 +259,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
         yield* makeLoop();
       }
     }
+    yield* shareMute();
     if (hasNewStream) yield* bringStreams();
   }
 

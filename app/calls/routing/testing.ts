@@ -67,8 +67,8 @@ export async function startComputer(kind: SoundServerKind) {
     pactl,
     plugged,
 
-    async choose(device: Device) {
-      const side = isOutput(device) ? 'sink' : 'source';
+    async choose(device: Device | 'equalizer') {
+      const side = (MICROPHONES as readonly string[]).includes(device) ? 'source' : 'sink';
       // PipeWire now and then forgets what a program asked for that leaves at once.
       const choose = async () => {
         await pactl(`set-default-${side}`, device);

@@ -7,7 +7,7 @@ import {
   type SoundSteps,
   sure,
 } from '../../platform/sound-steps';
-import { makeDefault, moveStreams, setLoudness } from './changes';
+import { makeDefault, moveStreams, setMute } from './changes';
 import { askChosen, askStreams, isListed, isMurvos, isReal, nameOf, type Side, type SoundRecord } from './devices';
 import type { Memory } from './memory';
 
@@ -96,7 +96,7 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
       if (!isDone) return '';
       // Whoever muted themselves in the call must not be heard after it.
       const isMuted = devices?.find((listed) => nameOf(listed) === name)?.mute === true;
-      if (isMuted) yield* setLoudness(side, (listed) => nameOf(listed) === device, 0);
+      if (isMuted) yield* setMute(side, device, true);
     }
     const homes: Record<string, string> = hasBegunAnew ? {} : before.streams;
     for (const { index, place } of streams) {
@@ -121,10 +121,11 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
     /** For the quit, which may come into the middle of a start: its last command can be slower than all of these. */
     *putBackAtLast(): SoundSteps<void> {
       const device = yield* putBack();
+      if (!device || isApart) return;
       const devices = yield* askList(`short ${side}s`);
       const current = yield* askDefault(side);
-      if (isApart || !current || !device || !devices || !isListed(devices, device)) return;
-      if (current !== device) yield* makeDefault(side, device, current);
+      const isThere = devices !== null && isListed(devices, device);
+      if (isThere && current && current !== device) yield* makeDefault(side, device, current);
     },
 
     /** After a run that was killed, or a server that did not answer at the end. */
