@@ -2,8 +2,15 @@ import { html, nothing, render } from 'lit-html';
 import type { Join } from '../u2';
 import { isVacant } from './vacant';
 
+declare module '../u2' {
+  interface U2 {
+    /** The key that starts a dictation right now, as the person's system writes it; empty for none. */
+    hotkeyName(): string;
+  }
+}
+
 /** The key that starts a dictation right now, in the title bar. */
-export const joinHotkey: Join = (u2) => {
+export const joinHotkey: Join<'hotkeyName'> = (u2) => {
   const { engine, tr, isMac, keyLabel } = u2;
   const { language } = engine;
 
@@ -37,5 +44,5 @@ export const joinHotkey: Join = (u2) => {
   u2.on('state', draw);
   u2.on('lang', draw);
   engine.environment.onChange(draw);
-  return {};
+  return { hotkeyName: label };
 };

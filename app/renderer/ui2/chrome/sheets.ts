@@ -6,6 +6,10 @@ export interface SheetOptions {
   /** With a title the sheet gets a head with a close button; `label` is the small line above it. */
   title?(): string;
   label?(): string;
+  /** A line under the title. */
+  about?(): string;
+  /** Buttons beside the title. */
+  actions?(): TemplateResult | typeof nothing;
   /** What stands under the head. */
   view(): TemplateResult | typeof nothing;
   /** Further classes of the card. */
@@ -62,7 +66,9 @@ export const joinSheets: Join<'makeSheet'> = (u2) => {
         <div class="grow">
           ${options.label ? html`<p class="cap">— ${options.label()}</p>` : nothing}
           <h2 id="${options.id}-title">${title}</h2>
+          ${options.about ? html`<p class="dim">${options.about()}</p>` : nothing}
         </div>
+        ${options.actions?.() ?? nothing}
         ${mayClose() ? html`<button class="round" aria-label=${tr('Закрыть')} title=${tr('Закрыть')} @click=${askClose}>${ic('x')}</button>` : nothing}
       </header>`;
 

@@ -1,9 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
-import { type EarStatus, NOT_PUBLISHED } from '../../../shared/models';
+import type { EarStatus } from '../../../shared/models';
 import { ask } from '../../kit/ask';
 import type { Join, U2 } from '../u2';
 import { createEar, TIER_NAMES, TIERS, type Tier } from './ear';
-import { downloadError, downloadLine, hardwareLine, inNumbers } from './ear-texts';
+import { downloadError, hardwareLine } from './ear-texts';
+import { gigabytesOf, modelState } from './model-state';
 
 declare module '../u2' {
   interface U2 {
@@ -25,7 +26,7 @@ declare module '../u2' {
   }
 }
 
-const TIER_LINES: Record<Tier, string> = {
+export const TIER_LINES: Record<Tier, string> = {
   fast: 'Подходит любому компьютеру · 25 европейских языков',
   exact: 'Нужна видеокарта · 100 языков, армянский тоже · ваш словарь подсказкой',
   max: 'Нужна видеокарта от 8 ГБ · 100 языков · самая точная',
@@ -55,10 +56,7 @@ export const joinModels: Join<Given> = (u2: U2) => {
   const { api, engine, emit, fmtS, ic, lang, tr } = u2;
   const { account, choices } = engine;
 
-  const gigabytes = (tier: Tier) => {
-    const bytes = ear.modelOf(tier)?.bytes;
-    return bytes ? inNumbers(lang(), Math.max(0.1, bytes / 1e9), 1) : '';
-  };
+  const gigabytes = (tier: Tier) => gigabytesOf(ear.modelOf(tier)?.bytes, lang());
   const ear = createEar({
     api,
     settings: account.settings,
@@ -89,26 +87,6 @@ export const joinModels: Join<Given> = (u2: U2) => {
       </div>`;
   }
 
-  /** What stands at the end of a model's row: what a press on it does, or what it has done. */
-  function tierState(tier: Tier) {
-    const model = ear.modelOf(tier);
-    const size = gigabytes(tier);
-    if (model?.installed) {
-      const heard = model.last?.ms;
-      return html`<span class="ok">${ic('check', 'sm')}</span>${
-        heard ? tr('Скачана · %1 ГБ · %2', size, fmtS(heard)) : tr('Скачана · %1 ГБ', size)
-      }`;
-    }
-    if (model?.downloading) {
-      const { percent, pace } = downloadLine(model.downloading, lang(), tr);
-      return html`<span class="num">${percent} % · ${pace}</span><span class="link">${tr('отменить')}</span>`;
-    }
-    // Trying again would not help.
-    if (model?.error === NOT_PUBLISHED) return nothing;
-    if (model?.error) return html`<span class="link">${tr('Не скачалась — ещё раз')}</span>`;
-    return html`${ic('download', 'sm')}${size && tr('%1 ГБ', size)}`;
-  }
-
   const tierRow = (tier: Tier) => {
     const isOn = ear.earWant() && ear.earTier() === tier && ear.isInstalled(tier);
     const { downloading: download, error } = ear.modelOf(tier) ?? {};
@@ -120,7 +98,7 @@ export const joinModels: Join<Given> = (u2: U2) => {
           <b>${tr(TIER_NAMES[tier])}</b>
           <small>${tr(reason ?? (u2.isMac ? TIER_LINES_MAC : TIER_LINES)[tier])}</small>
         </span>
-        <span class="tag">${tierState(tier)}</span>
+        <span class="tag">${modelState(u2, ear.modelOf(tier))}</span>
         ${download ? html`<progress class="prog" max=${Math.max(1, download.total)} value=${download.done}></progress>` : nothing}
       </button>`;
   };

@@ -1,3 +1,4 @@
+import { joinCalls } from './calls';
 import { joinJournal } from './journal';
 import { joinNotes } from './notes';
 import { joinSettings } from './settings';
@@ -14,6 +15,7 @@ export const SCREENS = [
   joinNotes,
   joinSettings,
   joinWords,
+  joinCalls,
   joinVoice,
   joinSupport,
   joinVoiceMessages,

@@ -1,0 +1,150 @@
+import { html, nothing } from 'lit-html';
+import { createScreen } from '../../core/screen';
+import type { Join } from '../../u2';
+import { createAsking } from './asking';
+import { createFeed } from './feed';
+import { createKept } from './kept';
+import { createKeptCall } from './kept-call';
+import { createLines } from './lines';
+import { createModelsSheet } from './models';
+import { createOptions } from './options';
+import { createPair } from './pair';
+import { createStage } from './stage';
+import { createCallsState } from './state';
+
+declare module '../../u2' {
+  interface U2 {
+    /** The calls that are kept: opens one over the window, or reads their list again. */
+    readonly callsHistory: { open(id: string): Promise<void>; load(): Promise<void> };
+  }
+}
+
+type Tab = 'live' | 'hist';
+
+const LEAD = {
+  here: 'Перевод любого звонка и видео — субтитрами и голосом. Слушает и переводит этот компьютер, без интернета.',
+  cloud:
+    'Перевод любого звонка и видео — субтитрами и голосом. Слушает и переводит облако — быстро на любом компьютере.',
+};
+
+/** The call's last words reach its record a little after its end. */
+const KEPT_AFTER_MS = [1000, 8000];
+
+/** Whatever the computer plays, heard and translated: subtitles, voices in both directions, and what remains of it. */
+export const joinCalls: Join<'callsHistory'> = (u2) => {
+  const { api, ic, tr } = u2;
+  /** None: whichever has something to show. */
+  let chosen: Tab | null = null;
+
+  function redraw() {
+    screen.redraw();
+    models.redraw();
+  }
+  const lines = createLines();
+  const state = createCallsState(u2, {
+    changed: redraw,
+    turned(isOn) {
+      if (!isOn) {
+        for (const ms of KEPT_AFTER_MS) setTimeout(kept.load, ms);
+        return;
+      }
+      lines.begin();
+      chosen = 'live';
+    },
+    lacksModel: () => models.open(),
+  });
+  const models = createModelsSheet(u2, state);
+  const asking = createAsking(u2);
+  const kept = createKept(u2, { state, redraw, open: (id) => keptCall.open(id) });
+  const keptCall = createKeptCall(u2, { state, asking, reload: kept.load, drop: kept.drop });
+  const feed = createFeed(u2, { state, lines, asking, redraw, cleared: () => setTab(null) });
+  const options = createOptions(u2, state, redraw);
+  const pair = createPair(u2, state, models.open);
+  const stage = createStage(u2, state);
+
+  const curTab = (): Tab => chosen ?? (state.isOn() || lines.items().length > 0 ? 'live' : 'hist');
+  function setTab(tab: Tab | null) {
+    chosen = tab;
+    if (curTab() === 'hist') kept.load();
+    else feed.toEnd();
+    redraw();
+  }
+
+  function goButton() {
+    if (state.isOn()) {
+      return html`<button id="cl-go" class="btn is-lg" ?disabled=${state.isAsked()} @click=${state.startOrStop}>${ic('x')}${tr('Остановить')}</button>`;
+    }
+    const isPossible = state.isSupported() && !state.isAsked();
+    return html`
+      <button id="cl-go" class="btn is-lg ${isPossible ? 'is-main' : ''}" ?disabled=${!isPossible} @click=${state.startOrStop}>
+        ${ic('speaker')}${tr('Слушать звонок')}
+      </button>`;
+  }
+
+  const tabButton = (tab: Tab, name: string, count: number | null) => html`
+    <button class="tab ${curTab() === tab ? 'is-on' : ''}" data-tab=${tab} role="tab" aria-selected=${curTab() === tab}
+      @click=${() => setTab(tab)}>${name}${count ? html`<span class="count num">${count}</span>` : nothing}</button>`;
+
+  function view() {
+    const key = u2.hotkeyName() || tr('клавишу Murvo');
+    const tab = curTab();
+    const hasWords = tab === 'live' ? lines.items().length > 0 : kept.count() !== 0;
+    return html`
+      <div class="cl">
+        <header class="head"><h1 class="grow">${tr('Звонки')}</h1>${goButton()}</header>
+        <p class="cl-lead">${tr(state.isCloud() ? LEAD.cloud : LEAD.here)}</p>
+        ${pair.pairCard(key)}
+        <div class="cl-left">${options.optionsCard(key)} ${pair.whereCard()} ${options.translatorNote()}</div>
+        <div class="cl-right">
+          ${stage(hasWords)}
+          <div class="card cl-feed">
+            <header class="feed-head">
+              <div class="tabs" role="tablist">
+                ${tabButton('live', tr('Что говорят'), null)} ${tabButton('hist', tr('История звонков'), kept.count())}
+              </div>
+              <span class="grow"></span>
+              ${tab === 'live' ? feed.tools() : nothing}
+            </header>
+            ${feed.feedView(tab === 'live')} ${kept.pastView(tab === 'hist')}
+          </div>
+        </div>
+      </div>`;
+  }
+
+  const screen = createScreen(u2, 'calls', {
+    view,
+    enter() {
+      feed.toEnd();
+      kept.load();
+      // The first words of a call find everything loaded.
+      state.follow(api.callsWarm).then(() => {
+        if (state.status()?.translator.gpu === null) state.follow(api.callsTranslatorCheck);
+      });
+      return [u2.engine.account.onSettings(redraw), u2.engine.environment.onChange(redraw), u2.on('ear', redraw)];
+    },
+    isBusy: state.isOn,
+  });
+
+  u2.on('callsLang', state.refresh);
+  api.onCallsState(state.setStatus);
+  api.onCallsSummary(({ id, summary }) => keptCall.setSummary(id, summary));
+  const heard =
+    <Event>(take: (event: Event) => void) =>
+    (event: Event) => {
+      take(event);
+      screen.redraw();
+    };
+  api.onCallsLine(heard(lines.line));
+  api.onCallsTrans(heard(lines.trans));
+  api.onCallsFix(heard(lines.fix));
+  api.onCallsMark(heard(lines.mark));
+  api.onCallsReply(
+    heard((reply) => {
+      lines.reply(reply);
+      feed.toEnd();
+    }),
+  );
+  state.refresh();
+
+  return { callsHistory: { open: keptCall.open, load: kept.load } };
+};

@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest';
+import type { HeardLine } from '../../../../shared/calls';
+import type { Question } from './asking';
+import { createLines, isLine } from './lines';
+
+const heard = (id: number, text: string, more: Partial<HeardLine> = {}): HeardLine => ({
+  ...{ id, at: id, end: id + 1, text, draft: false },
+  ...more,
+});
+const question = (key: string, more: Partial<Question> = {}): Question => ({
+  ...{ key, q: key, a: '', note: '', saved: false },
+  ...more,
+});
+const shown = ({ items }: ReturnType<typeof createLines>) =>
+  items().map((item) => (isLine(item) ? [item.trans, item.text].filter(Boolean).join(' = ') : `${item.q}? ${item.a}`));
+
+it('keeps the better translation, and nothing of a cough', () => {
+  const lines = createLines();
+  lines.line(heard(1, 'Guten', { draft: true }));
+  lines.trans({ id: 1, text: 'Good', draft: true });
+  lines.line(heard(1, 'Guten Tag.'));
+  expect(shown(lines)).toEqual(['Good = Guten Tag.']);
+  lines.trans({ id: 1, text: 'Good day.' });
+  lines.trans({ id: 1, text: 'Good da', draft: true });
+  lines.line(heard(2, 'Hm', { draft: true }));
+  lines.line(heard(2, ''));
+  lines.line(heard(3, 'Hello.'));
+  lines.trans({ id: 3, text: 'Hello.', same: true });
+  lines.trans({ id: 3, text: 'Hell', draft: true });
+  expect(shown(lines)).toEqual(['Good day. = Guten Tag.', 'Hello.']);
+});
+
+it('puts what was heard again where it was said, and leaves questions where they were asked', () => {
+  const lines = createLines();
+  for (const id of [3, 4, 5, 6]) lines.line(heard(id, `line ${id}`));
+  lines.question(question('qa1', { wait: true }));
+  lines.line(heard(7, 'line 7'));
+  const part = (id: number, text: string) => ({ id, at: 4, end: 6, text });
+  lines.fix({ ids: [4, 5, 6], parts: [part(4, 'One sentence.'), part(4.01, 'Another.')] });
+  lines.question(question('qa1', { a: 'Yes.' }));
+  expect(shown(lines)).toEqual(['line 3', 'One sentence.', 'Another.', 'qa1? Yes.', 'line 7']);
+
+  lines.clear();
+  lines.question(question('qa1', { a: 'Too late.' }));
+  expect(shown(lines)).toEqual([]);
+});
+
+it('lets the oldest of a long call go, and takes nothing late for another call', () => {
+  const lines = createLines();
+  for (let id = 1; id <= 2000; id++) lines.line(heard(id, `line ${id}`));
+  lines.question(question('qa1', { wait: true }));
+  lines.begin();
+  lines.trans({ id: 2000, text: 'of the call before' });
+  lines.line(heard(1, 'another call'));
+  for (const text of ['Ja.', 'Nein.']) lines.reply({ text, trans: '', lang: 'de', voiced: false });
+  expect(shown(lines)).toHaveLength(2001);
+  expect(shown(lines)[0]).toBe('line 4');
+  expect(shown(lines).slice(-5)).toEqual(['line 2000', 'qa1? ', 'another call', 'Ja.', 'Nein.']);
+});
