@@ -59,7 +59,11 @@ export function start(launched: Launched): void {
     // Without a display nobody could reach this copy, and it would turn away every later one.
     else shell.app.quit();
   });
-  shell.app.onSecondLaunch(mainWindow.show);
+  shell.app.onSecondLaunch((commandLine) => {
+    // For a shortcut of the system's own, where it lets programs have none.
+    if (commandLine.includes('--toggle')) dictation.recording.toggleRecording();
+    else mainWindow.show();
+  });
   shell.app.onActivated(mainWindow.show);
   session.restore();
   background('the first check', account.checkAtStart);

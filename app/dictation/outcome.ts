@@ -136,7 +136,16 @@ export function createOutcome(ports: OutcomePorts) {
     const app = paste.ok ? paste.app : null;
     const appIcon = (app?.cls && ports.iconFor(app.cls)) || '';
     const copied = paste.method === 'clipboard';
-    pill.sendHud('done', { text, historyId, ms, app: app?.name ?? '', appIcon, pasted: paste.ok, copied });
+    pill.sendHud('done', {
+      text,
+      historyId,
+      ms,
+      app: app?.name ?? '',
+      appIcon,
+      pasted: paste.ok,
+      copied,
+      reason: paste.error,
+    });
     if (paste.ok && !copied) pill.armHudDoneTimer(HUD_CHIP_MS);
   }
 

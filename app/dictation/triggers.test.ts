@@ -25,9 +25,10 @@ vi.mock('node:child_process', () => ({
 interface Options {
   globalShortcut?: string;
   pushToTalk?: boolean;
+  session?: string;
 }
 
-async function setup(options: Options = {}) {
+async function setup({ session = 'x11', ...options }: Options = {}) {
   const state = {
     settings: { ...DEFAULT_SETTINGS, ...options },
     recording: false,
@@ -63,7 +64,7 @@ async function setup(options: Options = {}) {
       defaultToggleHotkey: 'Control+Space',
       osReservedShortcuts: [],
       grant: { required: false, status: () => true, request: () => true },
-      sessionType: () => 'x11',
+      sessionType: () => session,
       keyIsDown: () => state.pressed,
       clearModifiers() {
         state.cleared += 1;
@@ -129,6 +130,18 @@ beforeEach(() => {
   hooks.length = 0;
 });
 afterEach(() => vi.useRealTimers());
+
+it.each([
+  ['x11', {}, 'Control+Space'],
+  ['wayland', {}, 'held'],
+  ['wayland', { globalShortcut: 'Mouse4' }, 'Mouse4'],
+  ['wayland', { pushToTalk: false }, 'none'],
+])('names what is heard over every window on %s with %j', async (session, options, named) => {
+  const { triggers } = await setup({ session, ...options });
+  expect(triggers.inForce()).toBe(named);
+  await triggers.stopUiohook();
+  expect(triggers.inForce()).toBe(session === 'x11' ? named : 'none');
+});
 
 describe('both Control keys', () => {
   it.each([

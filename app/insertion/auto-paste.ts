@@ -38,6 +38,8 @@ export interface PasteOutcome {
   ok: boolean;
   method: string;
   app: AppTag | null;
+  /** Why nothing was pasted. */
+  error?: string;
 }
 
 export type AutoPaste = ReturnType<typeof createAutoPaste>;
@@ -106,7 +108,7 @@ export function createAutoPaste(ports: AutoPastePorts) {
           .catch(() => {});
       }
     }
-    return { tried: true, ok: result.ok, method: result.method, app };
+    return { tried: true, ok: result.ok, method: result.method, app, ...(result.error && { error: result.error }) };
   }
 
   return {

@@ -105,7 +105,7 @@ export function joinWindows(made: Base & AccountParts & Features & DictationPart
     tray,
     agents: agents.desk,
     calls,
-    shortcutInForce: () => triggers.hotkeyState().active,
+    shortcutInForce: triggers.inForce,
     pushToTalkRuns: triggers.platformPttStarted,
     dictation: {
       ...dictation.forPill,

@@ -83,6 +83,8 @@ export interface PillExtras {
     appIcon: string;
     pasted: boolean;
     copied: boolean;
+    /** Why the text was not pasted. */
+    reason?: string;
   };
   error: { error: string; kept?: boolean };
   notice: { notice: string; tone?: 'said' };
@@ -97,7 +99,7 @@ export interface PillBase {
   theme: 'light' | 'dark';
   /** Nothing mixes windows here: what the page leaves clear is black. */
   flat: boolean;
-  /** The accelerator as stored, or "Mouse4", "Mouse5"; "" when unset. */
+  /** The accelerator as stored, or "Mouse4", "Mouse5"; "" when unset. "held" are both Control keys, "none" no key at all. */
   hotkey: string;
   /** macOS only: the key as it is written there. */
   keyLabel?: string;

@@ -10,8 +10,8 @@ export interface TrayIconPorts {
   platform: string;
 }
 
-/** GNOME and Unity keep their top bar dark whatever the colour scheme says. */
-const hasDarkBar = (desktop = '') => /gnome|unity/i.test(desktop) && !/classic/i.test(desktop);
+/** These keep their bar dark whatever the colour scheme says. */
+const hasDarkBar = (desktop = '') => /gnome|unity|sway/i.test(desktop) && !/classic/i.test(desktop);
 
 export function createTrayIcons({ shell, logger, platform }: TrayIconPorts) {
   const { program, resources } = shell.app.folders;

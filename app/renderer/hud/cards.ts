@@ -57,7 +57,8 @@ export function createCards({ call, frame, words, chips, result }: CardPorts) {
     byId('cCopyT').textContent = tr('Копировать');
     const where = [result.app && tr('в «%1»', result.app), result.ms && fmtS(result.ms)].filter(Boolean).join(' · ');
     byId('chT').textContent = tr(kind === 'copy' ? 'Некуда вставить' : 'Вставлено');
-    byId('chS').textContent = kind === 'copy' ? tr('курсор не в поле · текст сохранён здесь и в журнале') : where;
+    const why = result.reason || tr('курсор не в поле · текст сохранён здесь и в журнале');
+    byId('chS').textContent = kind === 'copy' ? why : where;
     frame.go(kind);
   }
 

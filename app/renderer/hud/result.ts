@@ -4,6 +4,8 @@ export interface Result {
   historyId: string | null;
   app: string;
   ms: number;
+  /** Why it was not inserted. */
+  reason: string;
   replyTo: string;
   /** Goes up with each finished dictation. Its id in the journal may come later or never. */
   dictation: number;
@@ -16,6 +18,7 @@ export const createResult = (): Result => ({
   historyId: null,
   app: '',
   ms: 0,
+  reason: '',
   replyTo: '',
   dictation: 0,
   news: 0,

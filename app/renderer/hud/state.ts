@@ -57,6 +57,7 @@ export function createStateHandler(ports: StatePorts): (message?: StateMessage) 
     result.dictation += 1;
     result.app = message.app ?? '';
     result.ms = Number(message.ms) || 0;
+    result.reason = message.reason ?? '';
     if (message.copied) chips.toPill(words.tr('Скопировано'), true);
     else if (message.pasted) chips.inserted(result.app, message.appIcon, result.ms);
     else cards.openCard('copy');
@@ -99,9 +100,12 @@ export function createStateHandler(ports: StatePorts): (message?: StateMessage) 
 }
 
 function showKey(hotkey: string, words: Words): void {
+  byId('hoverKey').hidden = hotkey === 'none';
   if (/^mouse\d$/i.test(hotkey)) words.label(byId('hoverKey'), 'Боковая кнопка');
+  else if (hotkey === 'held') showChord('Ctrl Ctrl');
   else showChord(hotkey.replaceAll('Control', 'Ctrl').replaceAll('+', ' + ') || 'Ctrl + Space');
-  words.label(byId('hoverTxt'), '— говорить');
+  const texts: Record<string, string> = { held: '— удерживайте и говорите', none: 'Нажмите и говорите' };
+  words.label(byId('hoverTxt'), texts[hotkey] ?? '— говорить');
 }
 
 function showMacKey(label: string, words: Words): void {

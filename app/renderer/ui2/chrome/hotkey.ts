@@ -17,9 +17,11 @@ export const joinHotkey: Join<'hotkeyName'> = (u2) => {
   /** The shortcut that really works, else the held keys, else the one that was chosen. */
   function label(): string {
     const { pushToTalk, globalShortcut } = engine.account.settings();
-    const holding = pushToTalk === false ? '' : language.text('pttChip');
-    const active = language.hotkeyLabel(engine.environment.lastEnv()?.hotkeyActive);
-    const key = active || holding || language.hotkeyLabel(globalShortcut);
+    const env = engine.environment.lastEnv();
+    const onWayland = env?.session === 'wayland';
+    const holding = pushToTalk === false || (onWayland && !env.globalKeysActive) ? '' : language.text('pttChip');
+    const active = language.hotkeyLabel(env?.hotkeyActive);
+    const key = active || holding || (onWayland ? '' : language.hotkeyLabel(globalShortcut));
     if (!isMac || !key || key === 'fn') return key;
     return `${pushToTalk === false ? '' : 'fn · '}${keyLabel(key)}`;
   }

@@ -50,8 +50,11 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
     const env = engine.environment.lastEnv();
     return env?.hotkeyConflict === true && env.hotkeyWanted === trigger.value();
   }
+  /** Only both Control keys and a mouse's buttons are heard over every window there. */
+  const isDeaf = () => engine.environment.lastEnv()?.session === 'wayland' && !trigger.value().startsWith('Mouse');
   function working(): string {
     const active = engine.environment.lastEnv()?.hotkeyActive;
+    if (isDeaf()) return engine.language.text('pttChip');
     return isTaken() && active ? nameOf(active) : label();
   }
 
@@ -71,7 +74,9 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
     if (trigger.refusal() === 'typing') return engine.language.text('setHotkeyTyping');
     if (trigger.refusal()) return tr('Эта комбинация занята копированием и вставкой — выберите другую');
     const isTried = trigger.isListening() || trigger.isHeld();
-    return isTaken() && !isTried ? tr('Эту кнопку держит другая программа — выберите другую') : '';
+    if (isTaken() && !isTried) return tr('Эту кнопку держит другая программа — выберите другую');
+    if (!isDeaf() || trigger.isListening()) return '';
+    return tr('На Wayland эта кнопка работает не везде — назначьте её команде murvo --toggle в настройках системы');
   }
 
   function line(): string {

@@ -5,6 +5,7 @@ import { type CheckState, createMicrophoneCheck, newMeter } from './microphone-c
 import { createMicrophoneRibbon } from './microphone-ribbon';
 import { createPastingCard } from './pasting-card';
 import type { Step } from './step';
+import { createWaylandNeeds } from './wayland-needs';
 
 const STATES: Record<CheckState, string> = {
   idle: 'Ждёт',
@@ -37,6 +38,7 @@ export function createMicrophoneStep(u2: U2, redraw: () => void): MicrophoneStep
   const { microphones, account, activity } = engine;
   const platform = isMac || api.platform === 'win32' ? (api.platform as 'darwin' | 'win32') : 'linux';
   const pasting = createPastingCard(u2, redraw);
+  const wayland = createWaylandNeeds(u2, redraw);
   let isOn = false;
 
   const check = createMicrophoneCheck({
@@ -158,6 +160,6 @@ export function createMicrophoneStep(u2: U2, redraw: () => void): MicrophoneStep
       <p class="lead">${tr(lead)}</p>
       ${card()}
       ${pasting.view()}
-      <p class="ob-note">${ic('lock', 'sm')}${tr(NOTES[platform])}</p>`,
+      ${wayland.isWayland() ? wayland.view() : html`<p class="ob-note">${ic('lock', 'sm')}${tr(NOTES[platform])}</p>`}`,
   };
 }

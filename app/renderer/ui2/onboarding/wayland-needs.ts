@@ -1,0 +1,41 @@
+import { html } from 'lit-html';
+import type { U2 } from '../u2';
+
+/** The device that keys are written to is closed to ordinary users as a rule. */
+const OPEN_DEVICE = `echo 'KERNEL=="uinput", TAG+="uaccess"' | sudo tee /etc/udev/rules.d/70-uinput.rules; sudo udevadm control --reload; sudo udevadm trigger /dev/uinput`;
+
+/** Wayland keeps programs from each other's windows. What is missing for ours, each with the command that brings it. */
+export function createWaylandNeeds({ engine, tr, ic, copyText, toast }: U2, redraw: () => void) {
+  const env = engine.environment.lastEnv;
+  engine.environment.onChange(redraw);
+
+  async function copy(command: string) {
+    toast(tr((await copyText(command)) ? 'Скопировано' : 'Не удалось скопировать'));
+  }
+
+  const need = (why: string, command: string) => html`
+    <div class="row is-wide">
+      <span class="grow"><b class="tt">${tr(why)}</b><code class="ss">${command}</code></span>
+      <button class="btn is-sm is-icon" data-tip=${tr('Копировать')} aria-label=${tr('Копировать')} @click=${() => copy(command)}>
+        ${ic('copy')}
+      </button>
+    </div>`;
+
+  function missing() {
+    const report = env();
+    if (!report) return [];
+    const { canPaste, hasYdotool, needsInputGroup } = report;
+    return [
+      !canPaste &&
+        need('Чтобы текст вставлялся в другие программы', hasYdotool ? OPEN_DEVICE : 'sudo apt install ydotool'),
+      needsInputGroup &&
+        need('Чтобы Ctrl Ctrl работали в любом окне — потом войдите в систему заново', 'sudo usermod -aG input $USER'),
+      need('Для своей кнопки — назначьте её этой команде в настройках системы', 'murvo --toggle'),
+    ].filter(Boolean);
+  }
+
+  return {
+    isWayland: () => env()?.session === 'wayland',
+    view: () => html`<div class="card needs">${missing()}</div>`,
+  };
+}
