@@ -91,6 +91,9 @@ export function createCalls(ports: CallsPorts): Calls {
     replyLanguageChanged: replies.replyLanguageChanged,
     cloudTurnedOn: cloud.refresh,
 
+    accountChanged() {
+      if (current()) dubbing.applyDub();
+    },
     endAll() {
       const flush = () => shown && callsLog().flush();
       // Whatever fails, the others have the person's sound to give back.

@@ -54,6 +54,8 @@ export interface CallSubtitles {
 export interface CallEnds {
   /** At the quit. The process ends right after it: a promise would come too late, and does not compile. */
   endAll(): undefined;
+  /** Without the service a call may have lost the voice that its sound was turned down for. */
+  accountChanged(): void;
   /** After a run that did not end by itself. */
   clearLeftovers(): unknown;
 }

@@ -42,10 +42,11 @@ export function joinAccount(made: Base, late: Late): AccountParts {
       end: () => late().dictation.recording.endRecording(),
     },
     stateSet(state) {
-      const { tray, pill, dictation } = late();
+      const { tray, pill, dictation, calls } = late();
       tray.stateSet(state);
       pill.applyHudVisibility();
       dictation.handoff.agentsFollowState(state);
+      calls.accountChanged();
     },
     signedOut() {
       late().dictation.handoff.agentsSignedOut();

@@ -57,7 +57,13 @@ test('reads a call aloud, answers it with the key held, and gives the sound back
   expect(await devices()).not.toBe(before);
   await murvo.start();
   const isClean = async () => !(await pactl('list', 'short', 'modules')).includes('murvo_');
-  await until('the person’s own devices', async () => (await isClean()) && (await devices()) === before, {
-    within: 20_000,
-  });
+  const isAsBefore = async () => (await isClean()) && (await devices()) === before;
+  await until('the person’s own devices', isAsBefore, { within: 20_000 });
+
+  await save({ callsDub: true, callsTo: 'de', callsReply: false });
+  await main.evaluate('murvo.callsStart()');
+  await until('the call’s own way', async () => !(await isAsBefore()));
+  // Only the service has a voice here.
+  await main.evaluate('void murvo.logout()');
+  await until('the way without it', isAsBefore);
 }, 120_000);
