@@ -29,7 +29,7 @@ function start(
   { answers = {}, ...options }: Partial<RigOptions> & { answers?: Answers } = {},
 ) {
   const asked: { path: string; json: unknown; token: unknown }[] = [];
-  const ear = { hears, installed: true, last: null as Recognition | null };
+  const ear = { hears, installed: true, last: null as Recognition | null, lang: '' };
   const status = modelsOff.ear().status();
   const rig = startDictation({
     userData,
@@ -49,7 +49,13 @@ function start(
           ear.last = how;
           const heard = await ear.hears;
           if (heard instanceof Error) throw heard;
-          return { text: String(heard), ms: 7, seconds: samples.length / 16_000, tier: 'fast' };
+          return {
+            text: String(heard),
+            ...(ear.lang && { lang: ear.lang }),
+            ms: 7,
+            seconds: samples.length / 16_000,
+            tier: 'fast',
+          };
         },
       }),
       ...options.ports,
@@ -126,6 +132,13 @@ describe('a dictation heard on this computer', () => {
     await say(rig, choices);
     expect(rig.pasted).toEqual([written]);
     expect(paths()).not.toContain('/v1/rewrite');
+  });
+
+  it('is cleaned in the language that the model has heard', async () => {
+    const { rig, ear } = start('I am, um, here');
+    ear.lang = 'en';
+    await say(rig);
+    expect(rig.pasted).toEqual(['I am, here.']);
   });
 
   it.each<[Said, object]>([

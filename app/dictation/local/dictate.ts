@@ -51,6 +51,8 @@ export interface DictateHerePorts {
 
 interface Heard {
   text: string;
+  /** As far as the recogniser tells it. */
+  lang?: string;
   seconds: number;
   /** What the person had to wait for it. */
   earMs: number;
@@ -91,15 +93,15 @@ export function createDictateHere(ports: DictateHerePorts) {
     const { live, samples } = sound;
     if (live) {
       try {
-        const { text, seconds, ms } = await live.finish();
-        return { text, seconds, earMs: ms };
+        const { text, lang, seconds, ms } = await live.finish();
+        return { text, lang, seconds, earMs: ms };
       } catch (failure) {
         logger.warn(`local take failed (${reasonOf(failure)}); the ear hears the recording whole`);
       }
     }
     if (samples.length === 0) throw new Error('no samples reached the ear');
-    const { text, ms } = await ports.recognizer(options.sourceLanguage)(samples);
-    return { text, seconds: samples.length / RATE, earMs: ms };
+    const { text, lang, ms } = await ports.recognizer(options.sourceLanguage)(samples);
+    return { text, lang, seconds: samples.length / RATE, earMs: ms };
   }
 
   /** It keeps the recording by itself. */

@@ -36,6 +36,13 @@ export interface Written {
   writerMs: number;
 }
 
+interface Heard {
+  text: string;
+  earMs: number;
+  /** The language, where the recogniser names it. */
+  lang?: string;
+}
+
 export type Editor = ReturnType<typeof createEditor>;
 
 const AS_SPOKEN = ['', 'same', NO_TRANSLATION];
@@ -54,10 +61,10 @@ const needsService = ({ tone = '', outputLanguage, audience = '', role = '' }: D
 export function createEditor(ports: EditorPorts) {
   const { logger, settings } = ports;
 
-  function writeHere(heard: string, { tone, sourceLanguage = 'auto' }: DictateParams, owner: string | null): string {
-    const text = ports.withWords(heard, owner);
+  function writeHere(heard: Heard, { tone, sourceLanguage = 'auto' }: DictateParams, owner: string | null): string {
+    const text = ports.withWords(heard.text, owner);
     if (tone === 'verbatim') return text;
-    return finish(text, sourceLanguage === 'auto' ? languageOf(text) : sourceLanguage);
+    return finish(text, sourceLanguage === 'auto' ? (heard.lang ?? languageOf(text)) : sourceLanguage);
   }
 
   const ask = (text: string, earMs: number, { isPrivate, ...params }: DictateParams) =>
@@ -83,16 +90,17 @@ export function createEditor(ports: EditorPorts) {
 
   /** Gives the text, or why the service refuses to write it. */
   return async function write(
-    { text, earMs }: { text: string; earMs: number },
+    heard: Heard,
     options: DictateOptions,
   ): Promise<Written | (DictateReply & { ok: false })> {
+    const { text, earMs } = heard;
     const { owner } = options.take;
     const params = paramsFor(options, settings());
     const spoken = params.sourceLanguage;
     const since = performance.now();
     const passed = () => Math.round(performance.now() - since);
     if (!needsService(params)) {
-      const written = writeHere(text, params, owner);
+      const written = writeHere(heard, params, owner);
       logger.info(`local ear: written here in ${passed()} ms`);
       return { by: 'here', text: written, id: '', language: spoken, writerMs: passed() };
     }

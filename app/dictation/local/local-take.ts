@@ -23,12 +23,14 @@ const QUIET_SHARE = 0.07;
 const FADE = 0.9995;
 const ROOM_AT_FIRST = 30 * RATE;
 
-export type Recognize = (samples: Float32Array) => Promise<Pick<HeardSpeech, 'text' | 'ms'>>;
+export type Recognize = (samples: Float32Array) => Promise<Pick<HeardSpeech, 'text' | 'ms' | 'lang'>>;
 
 type Hearing = ReturnType<Recognize>;
 
 export interface LocalTakeResult {
   text: string;
+  /** The language of all of it, where the recogniser names one. */
+  lang?: string;
   /** From the end of the recording to the answer. */
   ms: number;
   seconds: number;
@@ -152,14 +154,23 @@ export function create(recognize: Recognize, log: (line: string) => void = () =>
       const since = Date.now();
       // Beside a guess that the person has talked past: waiting for it would cost its whole length.
       if (voiced) pieces.push(wholeGuess() ?? hear(from, n, guess?.from === from));
-      const texts: string[] = [];
-      for (const piece of pieces) texts.push((await piece).text.trim());
-      const text = texts
-        .filter(Boolean)
+      const heard = [];
+      for (const piece of pieces) heard.push(await piece);
+      const spoken = heard.filter((piece) => piece.text.trim());
+      const [lang, ...others] = new Set(spoken.map((piece) => piece.lang));
+      const text = spoken
+        .map((piece) => piece.text.trim())
         .join(' ')
         .replace(/\s{2,}/g, ' ')
         .trim();
-      const result = { text, ms: Date.now() - since, seconds: n / RATE, pieces: pieces.length, earMs: heardMs };
+      const result: LocalTakeResult = {
+        text,
+        ms: Date.now() - since,
+        seconds: n / RATE,
+        pieces: pieces.length,
+        earMs: heardMs,
+      };
+      if (lang && others.length === 0) result.lang = lang;
       log(
         `local take: ${result.seconds.toFixed(1)} s in ${result.pieces} piece(s), ${result.ms} ms after the stop` +
           ` (the ear worked ${heardMs} ms in all)`,

@@ -11,6 +11,8 @@ describe('a text written as it was said', () => {
     ['de', 'ich gehe um zehn', 'Ich gehe um zehn.'],
     ['de', 'wir müssen ähm noch warten', 'Wir müssen noch warten.'],
     ['hy', 'ը մենք վաղը կգանք', 'Մենք վաղը կգանք։'],
+    ['de', 'wir holen das Heu um zehn', 'Wir holen das Heu um zehn.'],
+    ['en', 'Um, she works in the ER.', 'She works in the ER.'],
     // Tics: the comma stays behind a long clause, and a second one at the start is no middle one.
     ['ru', 'он, типа, пришёл домой', 'Он пришёл домой.'],
     ['ru', 'я посмотрел отчёт, типа, вчера', 'Я посмотрел отчёт, вчера.'],
@@ -19,6 +21,7 @@ describe('a text written as it was said', () => {
     ['en', 'it was, you-know, late, I mean, really late, basically', 'It was late, really late.'],
     ['en', 'I like, so to say, the well', 'I like, so to say, the well.'],
     ['fr', 'il est parti, du coup, hier, quoi', 'Il est parti, hier.'],
+    ['', 'Ben, are you there? Thanks, Ben.', 'Ben, are you there? Thanks, Ben.'],
     ['nl', 'so, we gaan naar huis', 'We gaan naar huis.'],
     // Broken words.
     ['en', 'we looked at the re- the report', 'We looked at the report.'],

@@ -39,7 +39,8 @@ export function isPause(token: string, language?: string | null): boolean {
   return PAUSES.test(folded) || (codeOf(language) === 'en' && PAUSES_EN.test(folded));
 }
 
-const HYPHENATED = regex(`${LETTER}+(?:-${LETTER}+)*`);
+/** Behind a word a capital makes it a name or a noun: "the ER", "das Heu". */
+const HYPHENATED = regex(`(?<!${LETTER}-?)(?!(?<=${IN_WORD}[ \\t])\\p{Lu})${LETTER}+(?:-${LETTER}+)*`);
 /** In place of a hesitation; and of one that opened a sentence. */
 const GONE = '\0';
 const OPENS = '\x01';
@@ -71,6 +72,9 @@ interface TicPatterns {
   alone: RegExp;
 }
 
+/** Where nobody knows the language, it is a person more often than a French sigh. */
+const NAME = 'ben';
+
 /** Slow to build. */
 const ticPatterns = new Map<string, TicPatterns>();
 
@@ -79,7 +83,9 @@ function ticPatternsOf(language: string): TicPatterns {
   const key = own ? language : '';
   const known = ticPatterns.get(key);
   if (known) return known;
-  const phrases = [...new Set(own ?? [...TICS.values()].flat())].sort((one, other) => other.length - one.length);
+  const phrases = [...new Set(own ?? [...TICS.values()].flat().filter((phrase) => phrase !== NAME))].sort(
+    (one, other) => other.length - one.length,
+  );
   const tic = `(?:${phrases.join('|').replaceAll(' ', '[\\s-]+')})`;
   const built = {
     opening: regex(`(^|${STOP}\\s+)${tic}\\s*,\\s*(${IN_WORD})`, 'giu'),
