@@ -178,7 +178,6 @@ describe('while signed in', () => {
     await vi.advanceTimersByTimeAsync(15_000);
     happened.length = 0;
     world.healthy = true;
-    world.settings.listenOn = 'local';
     await vi.advanceTimersByTimeAsync(5000);
     expect(happened).toEqual(['main', 'wake', 'the backend is back', 'reportLocal']);
     happened.length = 0;

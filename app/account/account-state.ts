@@ -31,7 +31,7 @@ export interface AccountStatePorts {
   /** Dictations that wait between two tries, and the agents' poll. */
   wakeReachableWaiters(): void;
   resendKept(reason: string): unknown;
-  /** Reports the queued local dictations and refreshes the local copy of the person's words. */
+  /** Reports the queued local dictations, and refreshes the local copy of the person's words where it is needed. */
   reportLocal(): unknown;
   /** Warms the local recogniser when it is chosen and installed. */
   warmLocal(): unknown;
@@ -161,7 +161,7 @@ export function createAccountState(ports: AccountStatePorts) {
     if (wasUnreachable) ports.wakeReachableWaiters();
     const reason = wasUnreachable ? 'the backend is back' : 'the health poll';
     ports.background('sending the kept recordings failed', () => ports.resendKept(reason));
-    if (session.token() && ports.settings().listenOn === 'local') quietly(ports.reportLocal);
+    if (session.token()) quietly(ports.reportLocal);
   }
 
   async function firstCheck(): Promise<void> {

@@ -65,8 +65,9 @@ export function createLocalDictation(ports: LocalDictationPorts) {
   const recordings = createLateRecordings();
   const reports = createReports({ ...ports, refreshAccount });
 
+  /** What waits is reported also when the service hears by now. */
   async function report(): Promise<void> {
-    await Promise.all([reports.flush(), words.refresh()]);
+    await Promise.all([reports.flush(), settings().listenOn === 'local' && words.refresh()]);
   }
 
   const handleDictateLocal = createDictateHere({
