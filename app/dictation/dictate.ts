@@ -79,7 +79,7 @@ export function createDictate(ports: DictatePorts) {
       outcome.dictationFinished(take, { ok: false });
       return { ok: false, status: 401, message: 'Please log in.' };
     }
-    const listening = given.agentListen ?? (given.keptId ? null : agents.desk.claimListen());
+    const listening = given.agentListen === undefined && !given.keptId ? agents.desk.claimListen() : given.agentListen;
     if (listening) {
       live?.cancel();
       return toListeningAgent(listening, audio, given);
