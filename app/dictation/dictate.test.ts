@@ -229,6 +229,16 @@ describe('without a connection', () => {
     expect(onDisk()).toBe(1);
   });
 
+  it('a private one too, whose text no journal has', async () => {
+    const failing = start([...Array(5)].map(noNetwork)).rig;
+    await say(failing, { private: true });
+    await say(failing, { private: true });
+    await pass(200_000);
+    const { rig } = start([words('One'), words('Two')]);
+    await rig.resendKept('the health poll');
+    expect(rig.pushed).toContainEqual({ push: 'recovered', payload: { count: 0, text: 'One\n\nTwo' } });
+  });
+
   it('that stays so when it fails once more: nobody expects it at the cursor', async () => {
     const failing = start([...Array(5)].map(noNetwork)).rig;
     await say(failing);

@@ -269,7 +269,7 @@ it('sends what a page had streamed before it died, as private as it was', async 
   expect(rig.hud()).toEqual({ state: 'idle' });
   await rig.resendKept('the health poll');
   expect(sent).toEqual([['true', 'What was said.']]);
-  expect(rig.pushed.at(-1)).toEqual({ push: 'recovered', payload: { count: 1 } });
+  expect(rig.pushed.at(-1)).toEqual({ push: 'recovered', payload: { count: 0, text: 'What was said.' } });
 });
 
 it('is not ended by the line breaks of a text that the program types', async () => {

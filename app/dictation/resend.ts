@@ -20,8 +20,8 @@ export interface ResendPorts {
   /** Whether this computer has a model. What it was to hear goes nowhere else. */
   canHear(): boolean;
   hearKept: Dictate['handleDictate'];
-  /** To the window, as soon as somebody can see it. */
-  tellRecovered(count: number): void;
+  /** To the window, as soon as somebody can see it. The texts are in no journal. */
+  tellRecovered(count: number, texts: readonly string[]): void;
 }
 
 /** Sends what is still on disk. `manual`: the person asked for it. */
@@ -92,14 +92,19 @@ export function createResend(ports: ResendPorts) {
 
   async function sendAll(entries: KeptEntry[], ownId: string | null, manual: boolean): Promise<void> {
     let recovered = 0;
+    const texts: string[] = [];
     for (const entry of entries) {
       if (isInTheWay(manual)) break;
       const reply = await resend(entry, entry.id === ownId);
-      if (reply?.ok && forWindow.has(entry.id)) recovered += 1;
+      if (reply?.ok && forWindow.has(entry.id)) {
+        if (entry.meta.opts.private === true) texts.push(reply.result.final_text?.trim() ?? '');
+        else recovered += 1;
+      }
       // A proxy's page or a service in trouble: the next one would meet the same.
       if (reply && !reply.ok && reply.kept && reply.status > 0) break;
     }
-    if (recovered > 0) ports.tellRecovered(recovered);
+    const unsaved = texts.filter(Boolean);
+    if (recovered + unsaved.length > 0) ports.tellRecovered(recovered, unsaved);
   }
 
   return async function resendKept(why: string, manual = false): Promise<void> {

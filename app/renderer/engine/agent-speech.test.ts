@@ -22,7 +22,7 @@ function newSpeech() {
       onAgentInsert: () => {},
       agentSpeakDone: (gen) => heard.push(`done ${gen}`),
     },
-    handleDictationResult: () => {},
+    showText: () => {},
     playFile: (address, ended) => play(address.replace(/\?.*/, ''), ended),
     sayText: (text, _language, ended) => {
       if (text === 'unspeakable') throw new Error('no voice');

@@ -1,11 +1,11 @@
 import type { AgentSpeech } from '../../shared/agents';
 import type { MurvoBridge } from '../../shared/channels';
-import type { DictateReply } from '../../shared/dictation';
 import { soundAddress } from '../../shared/sound-address';
 
 export interface AgentSpeechPorts {
   api: Pick<MurvoBridge, 'onAgentSpeak' | 'onAgentSpeakStop' | 'onAgentInsert' | 'agentSpeakDone'>;
-  handleDictationResult(answer: DictateReply): void;
+  /** A text that the window alone has. */
+  showText(text: string): void;
   /** Both play until `ended` is called, and give what stops them. */
   playFile(address: string, ended: () => void): () => void;
   sayText(text: string, language: string | null, ended: () => void): () => void;
@@ -30,7 +30,7 @@ export function sayText(text: string, language: string | null, ended: () => void
 }
 
 /** Reads an agent's answer aloud, sentence by sentence, and takes the text that an agent wrote for this window. */
-export function wireAgentSpeech({ api, handleDictationResult, playFile, sayText }: AgentSpeechPorts): void {
+export function wireAgentSpeech({ api, showText, playFile, sayText }: AgentSpeechPorts): void {
   let queue: AgentSpeech[] = [];
   let playing: { item: AgentSpeech; stop(): void } | null = null;
 
@@ -66,6 +66,6 @@ export function wireAgentSpeech({ api, handleDictationResult, playFile, sayText 
     stopped?.stop();
   });
   api.onAgentInsert(({ text }) => {
-    if (text?.trim()) handleDictationResult({ ok: true, result: { id: '', final_text: text, raw_text: '' } });
+    if (text?.trim()) showText(text);
   });
 }

@@ -177,6 +177,13 @@ export function createEngine(api: MurvoBridge, page: Document) {
     disarmHotkey: () => void hotkey.disarm(),
   });
 
+  /** One that no take of this page waits for. */
+  function showText(text: string): void {
+    const standing = recording.isDictating() ? 'covered' : 'current';
+    const answer = { ok: true as const, result: { id: '', final_text: text, raw_text: '' } };
+    home.handleDictationResult(answer, { voice: null, startedInWindow: false, standing });
+  }
+
   /** Nothing is missed: the subscriptions stand before the state is asked for. */
   async function boot(): Promise<void> {
     language.setPlatform(api.platform);
@@ -199,6 +206,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
       environment,
       text: language.text,
       recovered: home.recovered,
+      showText,
       syncMaximised: (yes) => page.body.classList.toggle('is-maximised', yes),
       syncFullScreen: (yes) => page.body.classList.toggle('is-fullscreen', yes),
     });
@@ -206,10 +214,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
       api,
       playFile,
       sayText,
-      handleDictationResult(answer) {
-        const standing = recording.isDictating() ? 'covered' : 'current';
-        home.handleDictationResult(answer, { voice: null, startedInWindow: false, standing });
-      },
+      showText,
     });
     setTimeout(recording.warmUp, WARM_UP_MS);
     ask(() => api.localEarStatus()).then(recording.samples.setLocalEar);

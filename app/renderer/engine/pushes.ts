@@ -22,6 +22,8 @@ export interface PushPorts {
   syncMaximised(yes: boolean): void;
   syncFullScreen(yes: boolean): void;
   recovered(): void;
+  /** A text that the window alone has. */
+  showText(text: string): void;
 }
 
 /** What the main process tells the window, and who gets it. */
@@ -38,7 +40,9 @@ export function wireMainEvents({ api, page, recorder, text, ...ports }: PushPort
   api.onRecRescue(() => recorder.rescue());
   api.onPasteError((error) => complain(error, 'pasteFailed'));
   api.onError((error) => complain(error, 'genericError'));
-  api.onRecovered(() => {
+  api.onRecovered(({ count, text: unsaved }) => {
+    if (unsaved) ports.showText(unsaved);
+    if (count === 0) return;
     page.showNotice(text('recoveredDictation'));
     ports.recovered();
   });

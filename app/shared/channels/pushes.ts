@@ -37,7 +37,7 @@ export const mainPushes = {
   onRecAbort: push('rec-abort', nothing),
   onRecRescue: push('rec-rescue', nothing),
   onPasteError: push('paste-error', whole<{ message: string }>),
-  onRecovered: push('recovered', whole<{ count: number }>),
+  onRecovered: push('recovered', whole<{ count: number; text?: string }>),
   onAgentState: push('agent-state', (payload: AgentCard | null | undefined): [AgentCard | null] => [payload || null]),
   onAgentInsert: push('agent-insert', (payload: { text?: string } | undefined): [{ text?: string }] => [payload ?? {}]),
   onAgentSpeak: push('agent-speak', (payload: AgentSpeech | undefined): [AgentSpeech] => [payload ?? {}]),
