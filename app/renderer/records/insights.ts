@@ -76,7 +76,8 @@ export function createInsights({ api, ask }: InsightsPorts) {
     }),
     frequentWords: figure('frequent words', async () => {
       const words = await ask(() => api.frequentWords());
-      return words && { ok: true, value: words };
+      // What could not be read comes as an empty list too.
+      return words?.length ? { ok: true, value: words } : null;
     }),
 
     unit: () => unit,

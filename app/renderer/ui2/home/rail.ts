@@ -9,6 +9,7 @@ const USUAL_GOAL = 5;
 /** The tools at the home's edge: three choices, the words and the voice. */
 export function createRail(u2: U2, pickers: Pick<ReturnType<typeof createPickers>, 'press' | 'isOpen'>) {
   const { engine, ic, tr } = u2;
+  const { dictionary } = engine.records;
 
   const fly = (title: string, value: string) => html`<span class="fly"><small>${tr(title)}</small>${value}</span>`;
 
@@ -46,7 +47,7 @@ export function createRail(u2: U2, pickers: Pick<ReturnType<typeof createPickers
         ${choice('role', 'role', 'Роль')}
         ${choice('model', 'chip', 'Модель')}
         <button class="tool" aria-label=${tr('Словарь')} @click=${() => u2.show('words')}>
-          ${ic('book')}${fly('Словарь', tr('%1 слов', engine.records.dictionary.dictionaryTerms().length))}
+          ${ic('book')}${fly('Словарь', dictionary.isKnown() ? tr('%1 слов', dictionary.dictionaryTerms().length) : '—')}
         </button>
         ${ring()}
       </div>`,
