@@ -25,8 +25,9 @@ import type { Bus } from './events';
  * by `reasonOf` of `kit/reason` elsewhere than in the toast, never by the answer's bare `message`.
  *
  * For screens: `u2.blank` where there is nothing to show, `editable` (`kit/editable`) for a text that is corrected in place,
- * `createLongList` (`ui2/core/long-list`) for hundreds of rows, `byDay` (`ui2/core/day-groups`) for a list by days, `.page.is-long`
- * for a page that scrolls as a whole, `.grows` round a field that is as high as its text, `.compose` for a box to write in.
+ * `createLongList` (`ui2/core/long-list`) for hundreds of rows, `byDay` (`ui2/core/day-groups`) for a list by days,
+ * `createTail` (`kit/tail`) for one that grows at its end, `.page.is-long` for a page that scrolls as a whole, `.grows` round a
+ * field that is as high as its text, `.compose` for a box to write in.
  *
  * What the engine knows and does is read from `u2.engine`: settings and account from `engine.account`, the six choices
  * from `engine.choices`, the last result from `engine.home`. A value that sets a style goes through a property

@@ -105,7 +105,7 @@ export function createFeed(u2: U2, { state, lines, asking, redraw, cleared }: Fe
           lines.hasLines()
             ? html`
               <span class="tools">
-                <button class="btn is-sm is-quiet ${isKeyOnly ? 'is-set' : ''}" data-act="key" data-tip=${tr('Только важное')}
+                <button class="btn is-sm ${isKeyOnly ? 'is-set' : 'is-quiet'}" data-act="key" data-tip=${tr('Только важное')}
                   aria-label=${tr('Только важное')} aria-pressed=${isKeyOnly} @click=${turnKeyOnly}>${ic('star', 'sm')}<span class="wide">${tr('Важное')}</span></button>
                 <button class="btn is-sm is-quiet" data-act="copy" data-tip=${tr('Копировать')} aria-label=${tr('Копировать')}
                   ?disabled=${!hasFinal} @click=${copy}>${ic('copy', 'sm')}<span class="wide">${tr('Копировать')}</span></button>

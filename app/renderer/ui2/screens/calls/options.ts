@@ -34,8 +34,8 @@ export function createOptions(u2: U2, state: CallsState, redraw: () => void) {
   let open: Pick | null = null;
 
   const row = ({ setting, icon, title, line, tip, isOn, isOff = false, under, toggle }: Row) => html`
-    <div class="row opt-row ${isOff ? 'is-still' : ''}" data-tip=${tip ?? nothing}>
-      ${ic(icon)}<span class="grow"><span class="tt">${title}</span><span class="ss">${line}</span></span>
+    <div class="row opt-row ${isOff ? 'is-still' : ''}">
+      ${ic(icon)}<span class="grow" data-tip=${tip ?? nothing}><span class="tt">${title}</span><span class="ss">${line}</span></span>
       <button class="sw ${isOn && !isOff ? 'is-on' : ''}" data-set=${setting} role="switch" aria-checked=${isOn && !isOff}
         aria-label=${title} ?disabled=${isOff} @click=${toggle ?? (() => save({ [setting]: !isOn }))}></button>
       ${under ? html`<div class="under">${under}</div>` : nothing}
@@ -118,7 +118,7 @@ export function createOptions(u2: U2, state: CallsState, redraw: () => void) {
         ${picks.map(
           ({ setting, title, name }) => html`
             <button class="pick ${setting === open ? 'is-open' : ''}" data-pick=${setting} aria-expanded=${setting === open}
-              @click=${() => turn(setting)}>${tr(title)}<b>${name(chosenFor(setting))}</b>${ic('down', 'sm')}</button>`,
+              @click=${() => turn(setting)}>${tr(title)}<b class="cut">${name(chosenFor(setting))}</b>${ic('down', 'sm')}</button>`,
         )}
       </div>
       ${
