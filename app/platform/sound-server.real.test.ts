@@ -24,6 +24,20 @@ it('reads the answers on a desktop of any language', async () => {
   expect(await new Promise((heard) => sound.watch(heard))).toBe("Event 'new' on server\n");
 });
 
+it('waits at the quit for a server that is slow, but not for one that hangs', () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'pactl-'));
+  writeFileSync(path.join(folder, 'pactl'), '#!/bin/sh\nexec sleep "$1"', { mode: 0o755 });
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  const answered = sound.followNow(
+    (function* () {
+      const all: boolean[] = [];
+      for (const seconds of ['0.8', '0.8', '0.8', '60', '0']) all.push((yield [seconds]).ok);
+      return all;
+    })(),
+  );
+  expect(answered).toEqual([true, true, true, false, false]);
+}, 8000);
+
 it('tells no answer from an empty one, and asks again for what matters', async () => {
   const answers = ['', 'Connection refused', '[]'];
   const run = vi.fn(async () => ({ ok: true, stdout: answers.shift() ?? '', stderr: '', error: null }));

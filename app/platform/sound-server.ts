@@ -28,7 +28,9 @@ export type SoundServer = ReturnType<typeof createSoundServer>;
 
 /** Its answers are written in the person's language, commas in numbers included. "C.UTF-8" would not do. */
 const ENGLISH = { LC_ALL: 'C' };
-const AT_ONCE_MS = 2000;
+/** One answer, and all of them, at the quit. */
+const HANGS_MS = 2000;
+const SLOWEST_MS = 10_000;
 const NOTHING: RunResult = { ok: false, stdout: '', stderr: '', error: null };
 const ERROR_LETTERS = 400;
 
@@ -58,11 +60,19 @@ export function createSoundServer(run: Run = runProgram) {
     defaultSource: () => follow(askDefault('source')),
 
     follow,
-    /** For the quit. A server that hangs is given up soon: what is left then fails. */
+    /**
+     * For the quit. A server that hangs is given up soon: what is left then fails. On a busy computer it is only slow, and
+     * the person wants their sound back all the same.
+     */
     followNow<Result>(steps: SoundSteps<Result>): Result {
-      const until = Date.now() + AT_ONCE_MS;
+      let until = Date.now() + SLOWEST_MS;
       let step = steps.next();
-      while (!step.done) step = steps.next(doNow(step.value, until - Date.now()));
+      while (!step.done) {
+        const began = Date.now();
+        const answer = doNow(step.value, Math.min(HANGS_MS, until - began));
+        if (Date.now() - began >= HANGS_MS) until = began;
+        step = steps.next(answer);
+      }
       return step.value;
     },
 

@@ -191,12 +191,13 @@ export function createReplies(ports: RepliesPorts): RepliesInCall {
       if (!reply) return;
       clearTimeout(reply.cap);
       working += 1;
-      let notice: Notice | null;
+      let notice: Notice | null = null;
       try {
         notice = await finish(reply);
       } finally {
         working -= 1;
-        quietUntil = Date.now() + QUIET_AFTER_MS;
+        // Where nothing was said for them, the person may be speaking themselves.
+        if (notice?.tone === 'said') quietUntil = Date.now() + QUIET_AFTER_MS;
       }
       if (!notice || !hasPill(reply)) return;
       const { ms = NOTICE_MS, ...shown } = notice;
