@@ -59,7 +59,7 @@ export function createRecords({ api, ...ports }: RecordsPorts) {
   const professions = createProfessions({ api, ask, findText: ports.findText });
   const words = createWords({ dictionary, profile, people, roles, professions, ...ports });
   const journal = createJournal({ api, ask, pins: ports.pins });
-  const notes = createNotes({ api, ask });
+  const notes = createNotes({ api, ask, ...ports });
   const traits = createTraits({ api, ask, uiLang: ports.uiLang });
   const persona = createPersona({ api, ask, uiLang: ports.uiLang });
   const insights = createInsights({ api, ask });

@@ -87,6 +87,8 @@ it.each(SEEDS)('loses no typed text in the notes (%i)', async (seed) => {
       }),
     }),
     ask,
+    email: () => '',
+    storage: { getItem: () => null, setItem() {} },
   });
   const typed = new Map<string, string>();
   const leaving = new Set<string>();

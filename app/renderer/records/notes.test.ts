@@ -15,8 +15,12 @@ const note = (id: string, title = id, body = ''): NoteRecord => ({
 const list = (...notes: NoteRecord[]) => ({ ok: true, body: { notes } });
 const saved = { ok: true, body: { updated_at: '2025-01-08' } };
 
-function newNotes(api: object) {
-  const notes = createNotes({ api: bridge<NotesPorts['api']>(api), ask });
+function newNotes(api: object, stored = new Map<string, string>()) {
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  };
+  const notes = createNotes({ api: bridge<NotesPorts['api']>(api), ask, storage, email: () => 'a@b.c' });
   return { notes, titles: () => notes.notes().map(({ title }) => title) };
 }
 
@@ -55,6 +59,33 @@ it('keeps what was typed while lists come, and sends it until the service has it
   );
   expect(complaints).toHaveBeenCalledTimes(1);
   expect(notes.isUnsaved('a')).toBe(false);
+});
+
+it.each([
+  ['into its note', 'a', ['a typed'], []],
+  ['once', 'a typed', ['a typed'], []],
+  ['into a note of its own when that one was changed elsewhere', 'a elsewhere', ['a elsewhere'], ['a typed\n']],
+])('brings what a quit cut off %s', async (_, standsThere, titles, made) => {
+  const stored = new Map<string, string>();
+  const before = newNotes({ notesList: async () => list(note('a')), noteUpdate: async () => REFUSED }, stored);
+  await before.notes.loadNotes();
+  before.notes.editNote('a', { title: 'a typed', body: '' });
+  await before.notes.flushNote();
+
+  const noteCreate = vi.fn(async (_body: string) => ({ ok: true, body: { id: '' } }));
+  const noteUpdate = vi.fn(async () => saved);
+  const notesList = async () => list(note('a', standsThere));
+  const after = newNotes({ notesList, noteUpdate, noteCreate }, stored);
+  await after.notes.loadNotes();
+  await later(700);
+  expect(after.titles()).toEqual(titles);
+  expect(noteCreate.mock.calls.map(([body]) => body)).toEqual(made);
+  expect(noteUpdate).toHaveBeenCalledTimes(standsThere === 'a' ? 1 : 0);
+
+  const third = newNotes({ notesList, noteUpdate, noteCreate }, stored);
+  await third.notes.loadNotes();
+  await later(700);
+  expect(noteCreate).toHaveBeenCalledTimes(made.length);
 });
 
 it('sends nothing more of a deleted note, and brings a refused one back with its text', async () => {

@@ -4,19 +4,17 @@ import type { NoteRecord } from '../../shared/notes';
 import { createAnnouncer } from '../kit/announcer';
 import { type Ask, NO_ANSWER } from './asking';
 import { createLists } from './lists';
+import { createNoteDrafts, type NoteDraft, type NoteDraftsPorts, type NoteText } from './note-drafts';
 import { createTurns } from './turns';
 
-export interface NotesPorts {
+export interface NotesPorts extends NoteDraftsPorts {
   api: Pick<MurvoBridge, 'notesList' | 'noteCreate' | 'noteUpdate' | 'noteDelete'>;
   ask: Ask;
 }
 
 export type Notes = ReturnType<typeof createNotes>;
 
-type NoteText = Pick<NoteRecord, 'title' | 'body'>;
-
-interface Unsaved {
-  readonly text: NoteText;
+interface Unsaved extends NoteDraft {
   readonly change: { done(): void; takeBack(): void };
   timer: ReturnType<typeof setTimeout>;
   /** The person knows already that it could not be saved. */
@@ -32,6 +30,8 @@ const mayPass = ({ status }: { status?: number }) => !status || [401, 408, 429].
 /** As it is copied, shared and duplicated. */
 export const noteText = ({ title, body }: NoteText) => (title ? `${title}\n${body}` : body);
 
+const isSame = (one: NoteText, other: NoteText) => one.title === other.title && one.body === other.body;
+
 /** A note without a title is known by its first line. Empty: there is nothing in it. */
 export const noteName = ({ title, body }: NoteText) => title.trim() || (body.trim().split(/\r?\n/)[0] ?? '').trim();
 
@@ -44,9 +44,11 @@ export const noteMatches = ({ title, body }: NoteText, query: string) =>
  * On arriving at a screen: `loadNotes()`; what is there already is drawn meanwhile, and again at each `onChange`. Every key press
  * in a note goes to `editNote`, and the note saves itself: after a pause, or at once with `flushNote` when a field or the screen
  * is left. Until a save of exactly that text has succeeded, no answer of the service replaces it; a failed one is tried again, and
- * `onSaveFailed` tells of the first failure. Typing tells nobody, so whoever typed draws.
+ * `onSaveFailed` tells of the first failure. What a quit cuts off goes out after the next run's first `loadNotes()`. Typing tells
+ * nobody, so whoever typed draws.
  */
-export function createNotes({ api, ask }: NotesPorts) {
+export function createNotes({ api, ask, ...ports }: NotesPorts) {
+  const drafts = createNoteDrafts(ports);
   const lists = createLists<NoteRecord>();
   const list = lists.createList();
   const inTurn = createTurns();
@@ -74,7 +76,14 @@ export function createNotes({ api, ask }: NotesPorts) {
       const isNewest = unsaved.get(id) === sent;
       if (answer.ok) {
         if (answer.body.updated_at) savedAt.set(id, answer.body.updated_at);
-        if (isNewest) unsaved.delete(id);
+        const newer = unsaved.get(id);
+        if (isNewest) {
+          unsaved.delete(id);
+          drafts.drop(id);
+        } else if (newer) {
+          newer.from = sent.text;
+          drafts.keep(id, newer);
+        }
         sent.change.done();
         changed.tell();
         return true;
@@ -88,12 +97,61 @@ export function createNotes({ api, ask }: NotesPorts) {
     });
   }
 
+  /** With both texts as they stand now. */
+  function editNote(id: string, text: NoteText, saveAfterMs = SAVE_AFTER_MS) {
+    const note = find(id);
+    if (!note) return;
+    const before = unsaved.get(id);
+    clearTimeout(before?.timer);
+    // Also where it was deleted on another device: the text may stand nowhere else.
+    const change = lists.change(`text ${id}`, (all) =>
+      all.some((other) => other.id === id)
+        ? all.map((other) => (other.id === id ? { ...other, ...text } : other))
+        : [{ ...note, ...text }, ...all],
+    );
+    before?.change.takeBack();
+    const timer = setTimeout(() => save(id), saveAfterMs);
+    const from = before?.from ?? { title: note.title, body: note.body };
+    unsaved.set(id, { from, text, change, timer, isTold: before?.isTold ?? false });
+    drafts.keep(id, { from, text });
+  }
+
+  /** From a dictation when its journal id is given. The new note is in the list as soon as this ends. */
+  async function createNote(body: string, sourceHistoryId?: string): Promise<{ ok: true; id: string } | Refusal> {
+    const answer = (await ask(() => api.noteCreate(body, sourceHistoryId))) ?? NO_ANSWER;
+    if (!answer.ok) return { status: 0, ...answer };
+    const now = new Date().toISOString();
+    const { note: kept = answer.body } = answer.body as { note?: Partial<NoteRecord> };
+    const made = { id: '', title: '', body, pinned: false, created_at: now, updated_at: now, ...kept };
+    // A list may have shown it before this answer came, and the person deleted it there.
+    if (made.id && !deleted.has(made.id)) {
+      const add = (all: readonly NoteRecord[]) => (all.some(({ id }) => id === made.id) ? all : [made, ...all]);
+      lists.change(`made ${made.id}`, add).done();
+      changed.tell();
+    }
+    if (loaded) loadNotes();
+    return { ok: true, id: made.id };
+  }
+
+  /** What an earlier run could not save. Where the note was changed elsewhere since then, the text becomes a note of its own. */
+  function bringBack() {
+    for (const [id, { from, text }] of drafts.all()) {
+      const note = find(id);
+      if (note && isSame(note, from)) editNote(id, text);
+      else if ((note && isSame(note, text)) || !noteText(text).trim()) drafts.drop(id);
+      else createNote(noteText(text)).then(({ ok }) => ok && drafts.drop(id));
+    }
+  }
+
   async function loadNotes(): Promise<boolean> {
     for (const id of unsaved.keys()) save(id);
     const asked = lists.now();
     const answer = (await ask(() => api.notesList())) ?? { ...NO_ANSWER, notes: [] };
     failure = answer.ok || answer.status === 401 ? null : answer;
-    if (answer.ok && list.take(answer.body.notes ?? [], asked)) loaded = true;
+    if (answer.ok && list.take(answer.body.notes ?? [], asked) && !loaded) {
+      loaded = true;
+      bringBack();
+    }
     changed.tell();
     return answer.ok;
   }
@@ -110,22 +168,7 @@ export function createNotes({ api, ask }: NotesPorts) {
     onSaveFailed: saveFailed.hear,
     loadNotes,
 
-    /** With both texts as they stand now. */
-    editNote(id: string, text: NoteText, saveAfterMs = SAVE_AFTER_MS) {
-      const note = find(id);
-      if (!note) return;
-      const before = unsaved.get(id);
-      clearTimeout(before?.timer);
-      // Also where it was deleted on another device: the text may stand nowhere else.
-      const change = lists.change(`text ${id}`, (all) =>
-        all.some((other) => other.id === id)
-          ? all.map((other) => (other.id === id ? { ...other, ...text } : other))
-          : [{ ...note, ...text }, ...all],
-      );
-      before?.change.takeBack();
-      const timer = setTimeout(() => save(id), saveAfterMs);
-      unsaved.set(id, { text, change, timer, isTold: before?.isTold ?? false });
-    },
+    editNote,
     /** Of one note, or of any. */
     isUnsaved: (id?: string) => (id === undefined ? unsaved.size > 0 : unsaved.has(id)),
     /** Saves at once what was typed. Gives whether the service has it all. */
@@ -155,6 +198,7 @@ export function createNotes({ api, ask }: NotesPorts) {
       if (answer.ok || answer.status === 404) {
         unsaved.get(id)?.change.takeBack();
         unsaved.delete(id);
+        drafts.drop(id);
         deletion.done();
       } else {
         deleted.delete(id);
@@ -165,21 +209,6 @@ export function createNotes({ api, ask }: NotesPorts) {
       return answer.ok || answer.status !== 404 ? answer : { ok: true, body: {} };
     },
 
-    /** From a dictation when its journal id is given. The new note is in the list as soon as this ends. */
-    async createNote(body: string, sourceHistoryId?: string): Promise<{ ok: true; id: string } | Refusal> {
-      const answer = (await ask(() => api.noteCreate(body, sourceHistoryId))) ?? NO_ANSWER;
-      if (!answer.ok) return { status: 0, ...answer };
-      const now = new Date().toISOString();
-      const { note: kept = answer.body } = answer.body as { note?: Partial<NoteRecord> };
-      const made = { id: '', title: '', body, pinned: false, created_at: now, updated_at: now, ...kept };
-      // A list may have shown it before this answer came, and the person deleted it there.
-      if (made.id && !deleted.has(made.id)) {
-        const add = (all: readonly NoteRecord[]) => (all.some(({ id }) => id === made.id) ? all : [made, ...all]);
-        lists.change(`made ${made.id}`, add).done();
-        changed.tell();
-      }
-      if (loaded) loadNotes();
-      return { ok: true, id: made.id };
-    },
+    createNote,
   };
 }
