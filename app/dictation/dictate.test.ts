@@ -235,8 +235,15 @@ describe('without a connection', () => {
     await say(failing, { private: true });
     await pass(200_000);
     const { rig } = start([words('One'), words('Two')]);
+    rig.world.page = 'loading';
     await rig.resendKept('the health poll');
-    expect(rig.pushed).toContainEqual({ push: 'recovered', payload: { count: 0, text: 'One\n\nTwo' } });
+    const { email } = rig.world;
+    Object.assign(rig.world, { page: 'ready', email: 'bob@example.org' });
+    rig.emit('show');
+    expect(rig.pushed).toEqual([]);
+    rig.world.email = email;
+    rig.emit('show');
+    expect(rig.pushed).toEqual([{ push: 'recovered', payload: { count: 0, text: 'One\n\nTwo' } }]);
   });
 
   it('that stays so when it fails once more: nobody expects it at the cursor', async () => {

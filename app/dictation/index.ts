@@ -118,7 +118,7 @@ export function createDictation(ports: DictationPorts) {
     handleDictate: dictate.handleDictate,
     canHear: local.canHear,
     hearKept: local.hearKept,
-    tellRecovered: createRecovered({ mainWindow }),
+    tellRecovered: createRecovered({ mainWindow, owner }),
   });
 
   return {

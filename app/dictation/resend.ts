@@ -5,6 +5,7 @@ import type { Dictate } from './dictate';
 import type { Kept } from './kept';
 import type { Outcome } from './outcome';
 import { AUTO_TRIES_MAX, type KeptEntry, type KeptRecording } from './pending';
+import type { Recovered } from './recovered';
 import type { Takes } from './take';
 
 export interface ResendPorts {
@@ -20,8 +21,8 @@ export interface ResendPorts {
   /** Whether this computer has a model. What it was to hear goes nowhere else. */
   canHear(): boolean;
   hearKept: Dictate['handleDictate'];
-  /** To the window, as soon as somebody can see it. The texts are in no journal. */
-  tellRecovered(count: number, texts: readonly string[]): void;
+  /** To the window, as soon as somebody can see it. */
+  tellRecovered(recovered: readonly Recovered[]): void;
 }
 
 /** Sends what is still on disk. `manual`: the person asked for it. */
@@ -91,20 +92,19 @@ export function createResend(ports: ResendPorts) {
   }
 
   async function sendAll(entries: KeptEntry[], ownId: string | null, manual: boolean): Promise<void> {
-    let recovered = 0;
-    const texts: string[] = [];
+    const recovered: Recovered[] = [];
     for (const entry of entries) {
       if (isInTheWay(manual)) break;
+      const of = entry.meta.owner ?? owner();
       const reply = await resend(entry, entry.id === ownId);
       if (reply?.ok && forWindow.has(entry.id)) {
-        if (entry.meta.opts.private === true) texts.push(reply.result.final_text?.trim() ?? '');
-        else recovered += 1;
+        const text = entry.meta.opts.private === true ? reply.result.final_text.trim() : null;
+        if (text !== '') recovered.push({ owner: of, text });
       }
       // A proxy's page or a service in trouble: the next one would meet the same.
       if (reply && !reply.ok && reply.kept && reply.status > 0) break;
     }
-    const unsaved = texts.filter(Boolean);
-    if (recovered + unsaved.length > 0) ports.tellRecovered(recovered, unsaved);
+    if (recovered.length > 0) ports.tellRecovered(recovered);
   }
 
   return async function resendKept(why: string, manual = false): Promise<void> {
