@@ -15,6 +15,7 @@
 #include <QtWidgets/QSystemTrayIcon>
 
 #include "clipboard.h"
+#include "front.h"
 #include "link.h"
 #include "look.h"
 
@@ -35,6 +36,7 @@ const QHash<QString, Desktop::Operation> Desktop::operations{
     {"setTray", &Desktop::setTray},
     {"removeTray", &Desktop::removeTray},
     {"reveal", &Desktop::reveal},
+    {"programInFront", &Desktop::tellProgram},
 };
 
 Desktop::Desktop(Link &link, std::function<QWidget *(int)> windowOf)
@@ -262,6 +264,8 @@ void Desktop::openDialog(const QJsonObject &request, const QByteArray &) {
     });
     dialog->open();
 }
+
+void Desktop::tellProgram(const QJsonObject &request, const QByteArray &) { link.reply(request, programInFront()); }
 
 void Desktop::reveal(const QJsonObject &request, const QByteArray &) {
     QDBusMessage wish = QDBusMessage::createMethodCall("org.freedesktop.FileManager1", "/org/freedesktop/FileManager1",

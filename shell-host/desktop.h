@@ -42,6 +42,7 @@ private:
     void setTray(const QJsonObject &, const QByteArray &);
     void removeTray(const QJsonObject &, const QByteArray &);
     void reveal(const QJsonObject &, const QByteArray &);
+    void tellProgram(const QJsonObject &, const QByteArray &);
 
     void fillMenu(QMenu &menu, const QJsonArray &items);
     void watchDisplays();

@@ -25,7 +25,10 @@ Wayland::Wayland(wl_display *display) : display(display), registry(wl_display_ge
     });
 }
 
-Wayland::~Wayland() { wl_display_disconnect(display); }
+Wayland::~Wayland() {
+    wl_registry_destroy(registry);
+    wl_display_disconnect(display);
+}
 
 wl_proxy *Wayland::bind(const wl_interface &wanted) const {
     const auto offer = offers.constFind(wanted.name);

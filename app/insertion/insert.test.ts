@@ -13,6 +13,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     editor: [] as (string | null)[],
     chords: [] as string[],
     cls: 'Gedit',
+    program: '',
     window: 1,
     touches: 0,
     keysWork: true,
@@ -48,6 +49,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
   const insertion = createTextInsertion({
     platform: {
       focusedWindowClass,
+      programInFront: async () => desk.program,
       focusedWindow: () => desk.window,
       pasteChordFor: (cls) => (cls === 'XTerm' ? 'ctrl+shift+v' : 'ctrl+v'),
       sendChord: send,
@@ -135,6 +137,14 @@ function copyAfter(ms: number, text: string) {
     desk.clip = text;
   };
 }
+
+it('chooses the keys by the program in front where nobody tells a class', async () => {
+  const { desk, insertion } = desktop();
+  Object.assign(desk, { cls: '', program: 'XTerm' });
+  insertion.insert('Hello.');
+  await vi.advanceTimersByTimeAsync(500);
+  expect(desk.chords).toEqual(['ctrl+shift+v at 30']);
+});
 
 it('keeps the text when the person copies just that right after it was pasted', async () => {
   const { desk, insertion, copy } = desktop();

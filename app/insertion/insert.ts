@@ -10,7 +10,7 @@ const PASTE_TARGET_FRESH_MS = 2500;
 export interface InsertionPorts {
   platform: Pick<
     PlatformAdapter,
-    'focusedWindowClass' | 'focusedWindow' | 'pasteChordFor' | 'sendChord' | 'sendUndo' | 'typeText'
+    'focusedWindowClass' | 'programInFront' | 'focusedWindow' | 'pasteChordFor' | 'sendChord' | 'sendUndo' | 'typeText'
   >;
   clipboard: ClipboardCarrier;
   /** For the terminals that paste nothing else. */
@@ -49,7 +49,7 @@ export function createTextInsertion(ports: InsertionPorts) {
     let chord = '';
     return {
       async prepare(text) {
-        chord = platform.pasteChordFor(await pasteTargetClass());
+        chord = platform.pasteChordFor((await pasteTargetClass()) || ((await platform.programInFront?.()) ?? ''));
         if (chord === PASTE_SELECTION) await ports.writeSelection(text);
         const keyUp = processingStartedAt();
         const sinceKeyUp = keyUp === 0 ? PASTE_DELAY_MS : Date.now() - keyUp;

@@ -45,7 +45,7 @@ export interface PlatformContext {
   appDir: string;
   /** The command that starts this program; left out: the running executable with its script. An AppImage knows better. */
   launch?: readonly string[];
-  /** For what macOS and Windows do through the desktop shell; Linux needs none of it. */
+  /** For what is done through the desktop shell. */
   shell?: Pick<Shell, 'mac' | 'loginItem' | 'desktop'>;
 }
 
@@ -128,6 +128,8 @@ export interface PlatformAdapter {
 
   pasteChordFor(windowClass: string): string;
   focusedWindowClass(): Promise<string>;
+  /** Wayland, where nobody tells the class. Good enough to choose the keys that paste. */
+  programInFront?(): Promise<string>;
   /** Linux, where the class takes other programs to find out: tells at once whether the focus has moved on. */
   focusedWindow?(): number;
   focusedWindowTitle(): Promise<string>;

@@ -7,8 +7,11 @@ import { hasBinary, run } from './run';
 const CODES = {
   'ctrl+v': ['29:1', '47:1', '47:0', '29:0'],
   'ctrl+shift+v': ['29:1', '42:1', '47:1', '47:0', '42:0', '29:0'],
+  'shift+Insert': ['42:1', '110:1', '110:0', '42:0'],
   'ctrl+z': ['29:1', '44:1', '44:0', '29:0'],
 };
+export type YdotoolChord = keyof typeof CODES;
+export const isYdotoolChord = (chord: string): chord is YdotoolChord => Object.hasOwn(CODES, chord);
 const DEVICE = '/dev/uinput';
 const SOCKET = '.ydotool_socket';
 
@@ -50,8 +53,7 @@ export function createYdotool() {
       return sockets.some(mayWrite) || (takesCodes !== true && mayWrite(DEVICE));
     },
 
-    press: async (chord: keyof typeof CODES) =>
-      send('ydotool', ['key', ...((await askVersion()) ? CODES[chord] : [chord])]),
+    press: async (chord: YdotoolChord) => send('ydotool', ['key', ...((await askVersion()) ? CODES[chord] : [chord])]),
     type: (text: string, timeoutMs: number) =>
       send('ydotool-type', ['type', '--file', '-'], { input: text, timeoutMs }),
   };

@@ -467,6 +467,8 @@ export interface Desktop {
   openExternal(address: string): Promise<boolean>;
   /** Opens the file's folder with the file selected. */
   reveal(path: string): Promise<boolean>;
+  /** The name of the program whose window has the focus, where a Wayland compositor tells it; else empty. */
+  programInFront(): Promise<string>;
 }
 
 export interface ColourScheme {

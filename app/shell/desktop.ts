@@ -74,6 +74,10 @@ export function createDesktop(host: Host): Desktop {
       // Without a file manager that can select it, at least its folder opens.
       return shown?.value === true || openWithDefault(path.dirname(file));
     },
+    async programInFront() {
+      const told = await host.ask({ do: 'programInFront' });
+      return typeof told.value === 'string' ? told.value : '';
+    },
   };
 }
 

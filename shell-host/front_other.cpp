@@ -1,0 +1,3 @@
+#include "front.h"
+
+QString programInFront() { return {}; }
