@@ -97,6 +97,7 @@ export function start(launched: Launched): void {
     session,
     warmLocal: dictation.warmLocal,
     warmCleaner,
+    hasCallSoundLeft: calls.hasSoundLeft,
     clearCallSound: calls.clearLeftovers,
   });
 }

@@ -4,6 +4,7 @@ import { once } from '../core/once';
 import type { Calls } from '.';
 import { createCloud } from './cloud';
 import { createCallLog } from './log/log';
+import { hasSoundLeft } from './routing/memory';
 import type { CallsCore, CallsPorts } from './session/core';
 import { createEars } from './session/ears';
 import { createHearAgain } from './session/hear-again';
@@ -101,6 +102,7 @@ export function createCalls(ports: CallsPorts): Calls {
         quietly(end);
       }
     },
+    hasSoundLeft: () => isLinux && hasSoundLeft(ports.userData),
     clearLeftovers() {
       if (!isLinux) return;
       quietly(dubbing.cleanup);

@@ -56,6 +56,8 @@ export interface CallEnds {
   endAll(): undefined;
   /** Without the service a call may have lost the voice that its sound was turned down for. */
   accountChanged(): void;
+  /** A run was killed in a call, and the person may hear nothing since. */
+  hasSoundLeft(): boolean;
   /** After a run that did not end by itself. */
   clearLeftovers(): unknown;
 }

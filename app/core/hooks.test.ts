@@ -38,6 +38,7 @@ function setup(token: string | null) {
       done.push('cleaner');
       throw new Error('no patterns');
     },
+    hasCallSoundLeft: () => false,
     clearCallSound: () => done.push('sound'),
   });
   return { lines, done, slow, beat };

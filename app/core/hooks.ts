@@ -13,6 +13,8 @@ export interface HooksPorts {
   warmCleaner(): unknown;
   /** Takes back what an earlier run that did not end has left in the sound server. */
   clearCallSound(): unknown;
+  /** It was killed in a call, and the person may hear nothing since. */
+  hasCallSoundLeft(): boolean;
 }
 
 const WARM_CLEANER_MS = 4000;
@@ -40,6 +42,8 @@ export function startHooks(ports: HooksPorts): void {
   watchMainThread(logger);
   if (process.platform !== 'linux') return;
   if (process.env.MURVO_KEEP_MEMORY !== '0') quietly(() => keepOutOfSwap(logger));
+  if (ports.hasCallSoundLeft()) quietly(ports.clearCallSound);
+  // At a login the sound server may have come only now.
   later(CLEAR_SOUND_MS, ports.clearCallSound);
 }
 

@@ -58,7 +58,7 @@ test('reads a call aloud, answers it with the key held, and gives the sound back
   await murvo.start();
   const isClean = async () => !(await pactl('list', 'short', 'modules')).includes('murvo_');
   const isAsBefore = async () => (await isClean()) && (await devices()) === before;
-  await until('the person’s own devices', isAsBefore, { within: 20_000 });
+  await until('the person’s own devices', isAsBefore, { within: 5000 });
 
   await save({ callsDub: true, callsTo: 'de', callsReply: false });
   await main.evaluate('murvo.callsStart()');

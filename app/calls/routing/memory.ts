@@ -1,4 +1,5 @@
-import { readFileSync, rmSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import path from 'node:path';
 import { quietly } from '../../core/background';
 import { replaceFileSync } from '../../core/files';
 import { isRecord } from '../../core/records';
@@ -10,6 +11,14 @@ export interface Before {
   /** Apps that were put on a device of their own, by the numbers of their streams. All others follow the default. */
   streams: Readonly<Record<string, string>>;
 }
+
+const NAMES = { sink: 'call-output.json', source: 'call-microphone.json' } as const;
+
+export const memoryFile = (userData: string, side: keyof typeof NAMES) => path.join(userData, NAMES[side]);
+
+/** An earlier run has not given everything back. */
+export const hasSoundLeft = (userData: string) =>
+  existsSync(memoryFile(userData, 'sink')) || existsSync(memoryFile(userData, 'source'));
 
 export type Memory = ReturnType<typeof createMemory>;
 

@@ -1,10 +1,10 @@
-import path from 'node:path';
 import { quietly } from '../../core/background';
 import { reasonOf } from '../../core/errors';
 import { once } from '../../core/once';
 import type { SoundProgram } from '../../platform/sound-server';
 import type { CallVoiceStatus } from '../../shared/calls';
 import { propertyOf } from '../routing/devices';
+import { memoryFile } from '../routing/memory';
 import { createRoute } from '../routing/route';
 import { createPacing, type Synth } from '../sound/pacing';
 import type { CallsCore } from './core';
@@ -56,7 +56,7 @@ function apartFor(real: string | undefined) {
 /** The translation of a call, read aloud over its own sound, which is turned down meanwhile. */
 export function createDubbing(ports: DubbingPorts): Dubbing {
   const { logger, sound, settings, current, callsTarget, cloud } = ports;
-  const file = path.join(ports.userData, 'call-output.json');
+  const file = memoryFile(ports.userData, 'sink');
   const route = createRoute({ sound, log: logger.info, file }, apartFor(process.env.MURVO_CALLS_ROUTE_REAL));
   let player: { program: SoundProgram; rate: number; device: string } | null = null;
   let peak = 0.3;

@@ -1,8 +1,8 @@
-import path from 'node:path';
 import { quietly } from '../../core/background';
 import { pause } from '../../core/pause';
 import type { SoundProgram } from '../../platform/sound-server';
 import { baseOf } from '../hearing/letters';
+import { memoryFile } from '../routing/memory';
 import { createReplyMicrophone } from '../routing/reply-microphone';
 import { RATE } from '../samples';
 import type { CallsCore } from './core';
@@ -57,7 +57,7 @@ export function createReplies(ports: RepliesPorts): RepliesInCall {
   const { logger, sound, settings, models, pill, current, dubbing } = ports;
   const fixed = process.env.MURVO_CALLS_MIC_REAL;
   const microphone = createReplyMicrophone(
-    { sound, log: logger.info, file: path.join(ports.userData, 'call-microphone.json') },
+    { sound, log: logger.info, file: memoryFile(ports.userData, 'source') },
     fixed ? { name: 'murvo_mic_e2e_src', real: fixed, moves: () => false } : undefined,
   );
   const speaking = new Set<ReplyVoice>();
