@@ -6,8 +6,8 @@
 /// What Qt has no portable call for. One file an operating system; the build takes the fitting one.
 namespace native {
 
-/// The one region that is drawn and takes the pointer.
-void setShape(QWidget &window, const std::optional<QRect> &region);
+/// The one region that is drawn, and the part of it that takes the pointer.
+void setShape(QWidget &window, const std::optional<QRect> &region, const std::optional<QRect> &pressed);
 void setIgnorePointer(QWidget &window, bool on);
 void setAlwaysOnTop(QWidget &window, bool on);
 void setOnAllWorkspaces(QWidget &window, bool on);

@@ -4,7 +4,7 @@
 
 namespace native {
 
-void setShape(QWidget &window, const std::optional<QRect> &region) {
+void setShape(QWidget &window, const std::optional<QRect> &region, const std::optional<QRect> &) {
     if (region)
         window.setMask(*region);
     else

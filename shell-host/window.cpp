@@ -203,10 +203,13 @@ void Window::place(const QJsonObject &request) {
 }
 
 void Window::shape(const QJsonObject &request) {
-    const QJsonObject region = request["region"].toObject();
-    native::setShape(*this, region.isEmpty() ? std::optional<QRect>()
-                                             : QRect(region["x"].toInt(), region["y"].toInt(),
-                                                     region["width"].toInt(), region["height"].toInt()));
+    const auto part = [&request](const char *name) {
+        const QJsonObject told = request[name].toObject();
+        return told.isEmpty() ? std::optional<QRect>()
+                              : QRect(told["x"].toInt(), told["y"].toInt(), told["width"].toInt(),
+                                      told["height"].toInt());
+    };
+    native::setShape(*this, part("region"), part("pressed"));
 }
 
 void Window::ground(const QJsonObject &request) { page->setBackgroundColor(QColor(request["colour"].toString())); }

@@ -19,7 +19,12 @@ export const SECOND = display('second', { x: 1920, y: 0, width: 1920, height: 10
 function fakeWindow(options: WindowOptions) {
   const listeners = new Map<string, (event: unknown) => void>();
   const now = { visible: false, bounds: { x: 0, y: 0, width: options.width, height: options.height } as Rectangle };
-  const seen = { shape: null as Rectangle | null, pushed: [] as { push: string; payload: unknown }[], reloads: 0 };
+  const seen = {
+    shape: null as Rectangle | null,
+    pressed: null as Rectangle | null,
+    pushed: [] as { push: string; payload: unknown }[],
+    reloads: 0,
+  };
   const window: Partial<ShellWindow> = {
     isDestroyed: () => false,
     isVisible: () => now.visible,
@@ -27,8 +32,8 @@ function fakeWindow(options: WindowOptions) {
     isPageGone: () => false,
     bounds: () => now.bounds,
     setBounds: (bounds) => void Object.assign(now.bounds, bounds),
-    setShape: (shape) => {
-      seen.shape = shape;
+    setShape: (shape, pressed = shape) => {
+      Object.assign(seen, { shape, pressed });
     },
     showInactive: () => {
       now.visible = true;

@@ -46,7 +46,7 @@ describe('the window cut to the pill', () => {
         { w: 200, h: 40 },
         { x: 362, y: 424, width: 236, height: 76 },
       ],
-      [{}, { x: 452, y: 448, width: 56, height: 52 }],
+      [{}, { x: 452, y: 456, width: 56, height: 44 }],
       [
         { w: 5000, h: 5000 },
         { x: 0, y: 0, width: 960, height: 500 },
@@ -56,6 +56,11 @@ describe('the window cut to the pill', () => {
       expect(pill.window.seen.shape).toEqual(shape);
     }
     expect(pill.window.now.bounds).toMatchObject({ width: 960, height: 500 });
+    // Its shadow is drawn, and takes none either. The resting line can be hit a little beside it.
+    await pill.call('size', { w: 200, h: 40 });
+    expect(pill.window.seen.pressed).toEqual({ x: 380, y: 442, width: 200, height: 40 });
+    await pill.call('size', { w: 36, h: 8 });
+    expect(pill.window.seen.pressed).toEqual({ x: 450, y: 465, width: 60, height: 26 });
   });
 
   it('leaves no black frame round it where nothing mixes windows', async () => {

@@ -15,6 +15,8 @@ const FIRST: Size = { width: 420, height: 96 };
 /** For the highest state and the widest. */
 const FIXED: Size = { width: 960, height: 500 };
 const AT_REST: Size = { width: 36, height: 8 };
+/** So thin a line is hard to hit: the page opens it for a pointer this near. */
+const REACH: Size = { width: 12, height: 9 };
 /** The picture of what it has just shown must be gone before its window moves. */
 const FOLLOW_AFTER_MS = 250;
 /** A page that dies sooner would only die again. */
@@ -141,18 +143,21 @@ export function createPillWindow(ports: PillWindowPorts) {
     margin = regime === 'shaped' && !displays.composited() ? 0 : PAD;
   }
 
-  /** Within the window. */
-  function shape(): Rectangle {
-    const width = Math.min(size.width, Math.round(pill.width) + 2 * margin);
-    const height = Math.min(size.height, Math.round(pill.height) + 2 * margin);
-    const y = Math.max(0, size.height - (PAD - margin) - height);
+  /** The pill within the window, and so much round it. */
+  function shape(round: Size = { width: margin, height: margin }): Rectangle {
+    const width = Math.min(size.width, Math.round(pill.width) + 2 * round.width);
+    const height = Math.min(size.height, Math.round(pill.height) + 2 * round.height);
+    const y = Math.max(0, size.height - (PAD - round.height) - height);
     return { x: Math.round((size.width - width) / 2), y, width, height };
   }
+
+  /** Clicks on its shadow are meant for what lies beneath. */
+  const pressed = () => shape(pill.height > AT_REST.height ? { width: 0, height: 0 } : REACH);
 
   function applyHudShape(): void {
     const made = window();
     if (regime !== 'shaped' || !made || isCutAway) return;
-    attempt("could not shape the pill's window", () => made.setShape(shape()));
+    attempt("could not shape the pill's window", () => made.setShape(shape(), pressed()));
   }
 
   /** A dictation starts where the pointer is; at rest the pill goes along with it. */
@@ -251,7 +256,7 @@ export function createPillWindow(ports: PillWindowPorts) {
         settled.set(layer, { width, height: Math.max(16, height) });
       }
       if (regime === 'shaped') {
-        pill = { width: Math.max(20, width), height: Math.max(margin ? 16 : AT_REST.height, height) };
+        pill = { width: Math.max(20, width), height: Math.max(AT_REST.height, height) };
         applyHudShape();
         return;
       }

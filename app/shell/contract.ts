@@ -182,8 +182,8 @@ export interface ShellWindow {
   moveToTop(): void;
 
   setBounds(bounds: Partial<Rectangle>): void;
-  /** The one region that is drawn and takes the pointer; none: the whole window. */
-  setShape(shape: Rectangle | null): void;
+  /** The one region that is drawn, and the part of it that takes the pointer (on Linux); none: the whole window. */
+  setShape(shape: Rectangle | null, pressed?: Rectangle | null): void;
   setGround(colour: string): void;
   /**
    * "screen-saver" is macOS's highest level, over full-screen programs. An overlay is there on Linux from the start.

@@ -226,7 +226,7 @@ export function createManagedWindow(id: number, options: WindowOptions, ports: W
       send('setBounds', { bounds }, bounds);
       normal = self.bounds();
     },
-    setShape: (region) => sendLasting('setShape', { region }),
+    setShape: (region, pressed = region) => sendLasting('setShape', { region, pressed }),
     setGround: (colour) => sendLasting('setGround', { colour }),
     setAlwaysOnTop: (on) => sendLasting('setAlwaysOnTop', { on }),
     setVisibleOnAllWorkspaces: (on) => sendLasting('setVisibleOnAllWorkspaces', { on }),

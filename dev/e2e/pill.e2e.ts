@@ -121,7 +121,7 @@ test('shows every state whole, in a window cut to it', async ({ desktop, murvo }
     let look: { width: number; height: number } = { width: 0, height: 0 };
     await until(`a window cut to ${JSON.stringify(message)}`, async () => {
       look = (await murvo.pill.evaluate(LOOK)) as typeof look;
-      return (await room()) === `${Math.max(20, look.width) + 36}x${Math.max(16, look.height) + 36}`;
+      return (await room()) === `${Math.max(20, look.width) + 36}x${look.height + 36}`;
     });
     expect(look).toMatchObject({ state, cut: [], ...(height && { height }) });
   }

@@ -154,7 +154,7 @@ describe('windows', () => {
   it('take clicks on the pill without the focus, and none beside its shape', async () => {
     const terminal = await desktop.openTerminal();
     await terminal.focus();
-    pill.setShape({ x: 250, y: 460, width: 200, height: 40 });
+    pill.setShape({ x: 250, y: 400, width: 200, height: 100 }, { x: 250, y: 460, width: 200, height: 40 });
     pill.show();
     await until('the pill', () => desktop.picture().colourAt(650, 880) === '#ff0000');
     await desktop.input.click(650, 880);
@@ -165,7 +165,7 @@ describe('windows', () => {
     const window = `window:${await desktop.input.findWindow('name', '^Pill$')}`;
     const underPointer = () => desktop.session.run('xdotool', ['getmouselocation']);
     expect(await underPointer()).toContain(window);
-    await desktop.input.movePointer(650, 700);
+    await desktop.input.movePointer(650, 830);
     expect(await underPointer()).not.toContain(window);
   });
 

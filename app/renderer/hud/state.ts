@@ -76,6 +76,8 @@ export function createStateHandler(ports: StatePorts): (message?: StateMessage) 
     calls({ calls }) {
       subtitles.renderPair(calls);
       if (frame.state() !== 'sub' && frame.state() !== 'subpick') subtitles.show();
+      // Another language may have come along, whose words are longer.
+      else frame.target();
     },
     agent: agent.show,
   };
