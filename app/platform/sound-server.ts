@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import type { Readable } from 'node:stream';
 import { codeOf, reasonOf } from '../core/errors';
 import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
@@ -20,6 +21,8 @@ export interface SoundProgram {
 
 export interface SoundProgramOptions {
   heard?(sound: Buffer): void;
+  /** Bytes that come at a time. Left out: as the server has them, beside a call app some hundred times a second. */
+  block?: number;
   /** By itself: a line for the log, and whether this computer lacks the program. */
   ended?(reason: string, missing: boolean): void;
 }
@@ -100,10 +103,19 @@ function doNow(step: readonly string[] | number, timeout: number): RunResult {
   return { ok: status === 0, stdout: stdout ?? '', stderr: stderr ?? '', error: null };
 }
 
+/** In a process that hardly notices: each piece would wake this one. */
+function gather(recorder: ChildProcess, block: number): Readable | null {
+  const { stdout } = spawn('dd', [`bs=${block}`, 'iflag=fullblock', 'status=none'], {
+    stdio: [recorder.stdout, 'pipe', 'ignore'],
+  }).on('error', () => recorder.kill());
+  recorder.stdout?.destroy();
+  return stdout;
+}
+
 function startSoundProgram(
   command: string,
   parameters: readonly string[],
-  { heard, ended }: SoundProgramOptions,
+  { heard, block, ended }: SoundProgramOptions,
   language: Record<string, string> = {},
 ): SoundProgram {
   let alive = true;
@@ -132,7 +144,8 @@ function startSoundProgram(
   child?.stderr?.on('data', (text) => {
     errors = `${errors}${text}`.slice(-ERROR_LETTERS);
   });
-  child?.stdout?.on('data', (sound: Buffer) => {
+  const output = child?.pid && block ? gather(child, block) : child?.stdout;
+  output?.on('data', (sound: Buffer) => {
     if (alive) heard?.(sound);
   });
   // A player that has gone would end this process with it.

@@ -4,7 +4,8 @@ import type { Desktop } from './desktop';
 import { processesWith } from './processes';
 
 const SECONDS = 15;
-const PLAYER = 'pacat --playback --device=speakers --format=s16le --rate=16000 --channels=1';
+/** With a delay as call apps have it: the shorter it is, the smaller the pieces that the recorder gets. */
+const PLAYER = 'pacat --playback --latency-msec=40 --device=speakers --format=s16le --rate=16000 --channels=1';
 /** A fan, and somebody who reads aloud. */
 const NOISE = `${PLAYER} --volume=17000 /dev/urandom`;
 const SPEECH = `cat /usr/share/pocketsphinx/test/data/librivox/*.wav | ${PLAYER}`;

@@ -13,7 +13,7 @@ export interface Detector {
 const LONG_QUIET = (2 * RATE) / WINDOW;
 
 /** Windows at a time: each question wakes two processes. While nothing gets louder, nobody waits for the answer. */
-const SOON = 4;
+export const SOON = 4;
 const STEADY = 16;
 const LOUDER = 1.4;
 

@@ -1,5 +1,7 @@
 import { quietly } from '../../core/background';
 import type { SoundProgram, SoundServer } from '../../platform/sound-server';
+import { WINDOW } from '../hearing/cutter';
+import { SOON } from '../hearing/judge';
 import { RATE } from '../samples';
 
 export type RecorderError = '' | 'not-supported' | 'no-recorder' | 'recorder-died';
@@ -12,6 +14,8 @@ export interface RecorderPorts {
   changed(): void;
 }
 
+/** As much as a detector is asked about at once: an eighth of a second. */
+const BLOCK = SOON * WINDOW * Float32Array.BYTES_PER_ELEMENT;
 const RESTART_AFTER_MS = 1500;
 const MOST_RESTARTS = 5;
 /** A recorder that ends sooner without a sound has not started at all. */
@@ -105,6 +109,7 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
     const read = createReader();
     const began = Date.now();
     const program = sound.start(command, parameters(source, output), {
+      block: BLOCK,
       heard(bytes) {
         proven.add(command);
         heard(read(bytes));
