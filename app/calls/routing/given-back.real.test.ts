@@ -45,7 +45,7 @@ function chance(seed: number) {
   return { random, pick: <Choice>(choices: readonly Choice[]): Choice => choices[random(choices.length)] as Choice };
 }
 
-describe.each(installedSoundServers())('with %s', (kind) => {
+describe.concurrent.each(installedSoundServers())('with %s', (kind) => {
   it('takes the apps to devices of its own and back to where they were', async (test) => {
     const { expect } = test;
     const computer = await start(kind, test);
@@ -105,9 +105,25 @@ describe.each(installedSoundServers())('with %s', (kind) => {
     await session.run('pacat', ['--playback', ...form, SPEECH]);
     const sound = new Int16Array(new Uint8Array(readFileSync(heard)).buffer.slice(0, 64_000));
     expect(Math.max(...sound)).toBeGreaterThan(1000);
+    await ask('both', 'stop');
   });
 
-  it.concurrent.for(SEEDS)(
+  it('stays with a headset that changes from music to calls', async (test) => {
+    const { pactl, session, choose, state } = await start(kind, test);
+    const { ask, log } = startCall(session, await buildCall(session.makeFolder('program')), 0);
+    const music = await pactl('load-module', 'module-null-sink', 'sink_name=bluetooth.AA.music');
+    await choose('bluetooth.AA.music');
+    await ask('route', 'start');
+    await pactl('unload-module', music.trim());
+    await pactl('load-module', 'module-null-sink', 'sink_name=bluetooth.AA.calls');
+    const line = "the output bluetooth.AA.music went - the call's sound goes on to bluetooth.AA.calls";
+    await test.expect.poll(() => readFileSync(log, 'utf8'), { timeout: 3000 }).toContain(line);
+    await ask('route', 'stop');
+    await pactl('load-module', 'module-null-sink', 'sink_name=bluetooth.AA.music');
+    await test.expect.poll(async () => (await state()).output).toBe('bluetooth.AA.music');
+  });
+
+  it.for(SEEDS)(
     'leaves the sound as it would be without a call (%i)',
     { timeout: 60_000 },
     async (seed, test) => {
@@ -122,7 +138,7 @@ describe.each(installedSoundServers())('with %s', (kind) => {
         [false, 'headset'],
         [true, 'webcam'],
       ]);
-      let chosenAt = 0;
+      let seenFrom = 0;
       let isToClean = false;
       const story: string[] = [`every ${lostEvery}th answer is lost`];
       const told = (what: string) => story.push(`${new Date().toISOString().slice(14, 23)} ${what}`);
@@ -140,6 +156,7 @@ describe.each(installedSoundServers())('with %s', (kind) => {
           for (const device of chosen.values()) {
             if (!computer.plugged.has(device)) await both(({ plug }) => plug(device));
           }
+          seenFrom = Date.now();
           ask('both', 'start');
         },
         end: () => ask('both', 'stop'),
@@ -156,7 +173,7 @@ describe.each(installedSoundServers())('with %s', (kind) => {
           const device = pick([...computer.plugged]);
           told(device);
           await both(({ choose }) => choose(device));
-          chosenAt = Date.now();
+          seenFrom = Date.now();
           chosen.set((MICROPHONES as readonly string[]).includes(device), device);
         },
         async plug() {
@@ -165,7 +182,7 @@ describe.each(installedSoundServers())('with %s', (kind) => {
           told(device);
           const isIn = computer.plugged.has(device);
           // A choice that nobody had the time to see is lost with its device.
-          const isUnseen = isToClean || Date.now() - chosenAt < 1500;
+          const isUnseen = isToClean || Date.now() - seenFrom < 1500;
           if (isIn && isUnseen && [...chosen.values()].includes(device)) return;
           await both(({ plug, unplug }) => (isIn ? unplug(device) : plug(device)));
         },

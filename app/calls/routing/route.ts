@@ -45,7 +45,8 @@ export function createRoute(ports: StandInPorts, apart?: Apart) {
         return propertyOf(device, 'node.virtual') === 'true' ? 2 : 1;
       },
       moves: ({ app, partOf }) => app !== OUR_APP && !partOf,
-      events: /on (sink|server|module)/,
+      // A loopback of PulseAudio's changes every second, which means nothing.
+      events: /on (sink|server|module) |'(new|remove)' on sink-input/,
       newStream: /'new' on sink-input/,
       says: {
         none: 'no output to play to',

@@ -241,7 +241,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     if (!apart && current && isReal(current)) return yield* takeOver(name);
 
     if (!isListed(devices, real)) {
-      const other = isListed(devices, wanted) ? wanted : apart ? '' : yield* firstReal();
+      const other = isListed(devices, wanted) ? wanted : apart ? '' : yield* firstReal(real);
       if (other) {
         log(says.goesOn(real, other));
         yield* goOnWith(other);

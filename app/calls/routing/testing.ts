@@ -67,7 +67,7 @@ export async function startComputer(kind: SoundServerKind) {
     pactl,
     plugged,
 
-    async choose(device: Device | 'equalizer') {
+    async choose(device: string) {
       const side = (MICROPHONES as readonly string[]).includes(device) ? 'source' : 'sink';
       // PipeWire now and then forgets what a program asked for that leaves at once.
       const choose = async () => {

@@ -36,12 +36,13 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
   const { side, name, isApart } = rules;
   const logOld = (module: SoundModule) => log(`an old module of ours went (${module.name} #${module.index})`);
 
-  /** What is most likely the person's own. */
-  function* firstReal(): SoundSteps<string> {
+  /** What is most likely the person's own. A headset that changes its profile goes, and comes under another ending. */
+  function* firstReal(gone = ''): SoundSteps<string> {
     const devices = (yield* sure(() => askList(`${side}s`))) ?? [];
-    const ranked = devices
-      .filter((device) => isReal(nameOf(device)))
-      .sort((one, other) => rules.rank(one) - rules.rank(other));
+    const hardware = gone.slice(0, gone.lastIndexOf('.') + 1);
+    const isSame = (device: SoundRecord) => hardware !== '' && nameOf(device).startsWith(hardware);
+    const rankOf = (device: SoundRecord) => (isSame(device) ? -1 : rules.rank(device));
+    const ranked = devices.filter((device) => isReal(nameOf(device))).sort((one, other) => rankOf(one) - rankOf(other));
     return nameOf(ranked[0]);
   }
 
