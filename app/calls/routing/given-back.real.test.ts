@@ -123,111 +123,107 @@ describe.concurrent.each(installedSoundServers())('with %s', (kind) => {
     await test.expect.poll(async () => (await state()).output).toBe('bluetooth.AA.music');
   });
 
-  it.for(SEEDS)(
-    'leaves the sound as it would be without a call (%i)',
-    { timeout: 60_000 },
-    async (seed, test) => {
-      const { expect } = test;
-      const { random, pick } = chance(seed);
-      const [computer, other] = await Promise.all([start(kind, test), start(kind, test)]);
-      const both = (work: (on: Computer) => Promise<unknown>) => Promise.all([computer, other].map(work));
-      const script = await buildCall(computer.session.makeFolder('program'));
-      const lostEvery = pick([0, 5, 9]);
-      let call = startCall(computer.session, script, lostEvery);
-      const chosen = new Map<boolean, Device>([
-        [false, 'headset'],
-        [true, 'webcam'],
-      ]);
-      let seenFrom = 0;
-      let isToClean = false;
-      const story: string[] = [`every ${lostEvery}th answer is lost`];
-      const told = (what: string) => story.push(`${new Date().toISOString().slice(14, 23)} ${what}`);
+  it.for(SEEDS)('leaves the sound as it would be without a call (%i)', { timeout: 60_000 }, async (seed, test) => {
+    const { expect } = test;
+    const { random, pick } = chance(seed);
+    const [computer, other] = await Promise.all([start(kind, test), start(kind, test)]);
+    const both = (work: (on: Computer) => Promise<unknown>) => Promise.all([computer, other].map(work));
+    const script = await buildCall(computer.session.makeFolder('program'));
+    const lostEvery = pick([0, 5, 9]);
+    let call = startCall(computer.session, script, lostEvery);
+    const chosen = new Map<boolean, Device>([
+      [false, 'headset'],
+      [true, 'webcam'],
+    ]);
+    let seenFrom = 0;
+    let isToClean = false;
+    const story: string[] = [`every ${lostEvery}th answer is lost`];
+    const told = (what: string) => story.push(`${new Date().toISOString().slice(14, 23)} ${what}`);
 
-      const ask = (...command: unknown[]) => {
-        // The answer may never come: the program can be killed before.
-        call.ask(...command).catch(() => {});
-      };
-      const startAgain = () => {
-        call = startCall(computer.session, script, lostEvery);
-      };
-      const things: Record<string, () => unknown> = {
-        async begin() {
-          // The server tells which device it uses, and not that it waits for another one.
-          for (const device of chosen.values()) {
-            if (!computer.plugged.has(device)) await both(({ plug }) => plug(device));
-          }
-          seenFrom = Date.now();
-          ask('both', 'start');
-        },
-        end: () => ask('both', 'stop'),
-        duck: () => ask('route', 'duck', 0.3),
-        mute: () => ask('microphone', 'passThrough', false),
-        async kill() {
-          await call.kill();
-          startAgain();
-          // As some seconds after every start.
-          isToClean = random(2) === 0;
-          if (!isToClean) ask('both', 'cleanup');
-        },
-        async choose() {
-          const device = pick([...computer.plugged]);
-          told(device);
-          await both(({ choose }) => choose(device));
-          seenFrom = Date.now();
-          chosen.set((MICROPHONES as readonly string[]).includes(device), device);
-        },
-        async plug() {
-          const device = pick<Device>([...OUTPUTS, ...MICROPHONES]);
-          if (device === 'speakers' || device === 'built-in') return;
-          told(device);
-          const isIn = computer.plugged.has(device);
-          // A choice that nobody had the time to see is lost with its device.
-          const isUnseen = isToClean || Date.now() - seenFrom < 1500;
-          if (isIn && isUnseen && [...chosen.values()].includes(device)) return;
-          await both(({ plug, unplug }) => (isIn ? unplug(device) : plug(device)));
-        },
-        async restart() {
-          // PipeWire's devices come one by one, and a call that begins just then takes the first for the person's.
-          if (kind === 'pipewire') await call.ask('both', 'tidy');
-          await both(({ restart }) => restart());
-          // Nobody chooses a device before the apps are back.
-          await wait(1000);
-        },
-      };
-      try {
-        await call.ask('both', 'start');
-        for (let step = 0; step < 8; step++) {
-          const name = pick(STEPS);
-          told(name);
-          await things[name]?.();
-          await wait(pick([0, 50, 300, 900]));
-        }
-        const ending = pick(['stop', 'quit', 'kill']);
-        told(ending);
-        if (ending === 'stop') {
-          await call.ask('both', 'stop');
-          await call.ask('both', 'tidy');
-          if (isToClean) await call.ask('both', 'cleanup');
-        } else if (ending === 'quit') {
-          ask('both', 'quit');
-          await call.ended;
-        } else {
-          await call.kill();
-          // Its last command may still be on the way. The program takes its time too.
-          await wait(500);
-          startAgain();
-          await call.ask('both', 'cleanup');
-        }
-        for (const device of [...OUTPUTS, ...MICROPHONES]) {
+    const ask = (...command: unknown[]) => {
+      // The answer may never come: the program can be killed before.
+      call.ask(...command).catch(() => {});
+    };
+    const startAgain = () => {
+      call = startCall(computer.session, script, lostEvery);
+    };
+    const things: Record<string, () => unknown> = {
+      async begin() {
+        // The server tells which device it uses, and not that it waits for another one.
+        for (const device of chosen.values()) {
           if (!computer.plugged.has(device)) await both(({ plug }) => plug(device));
         }
-        told('looked at');
-        await expect.poll(computer.state, { timeout: 3000 }).toEqual(await other.state());
-        expect(await computer.isClean()).toBe(true);
-      } catch (failure) {
-        console.log(`${kind} ${seed}\n${story.join('\n')}\n\n${readFileSync(call.log, 'utf8')}`);
-        throw failure;
+        seenFrom = Date.now();
+        ask('both', 'start');
+      },
+      end: () => ask('both', 'stop'),
+      duck: () => ask('route', 'duck', 0.3),
+      mute: () => ask('microphone', 'passThrough', false),
+      async kill() {
+        await call.kill();
+        startAgain();
+        // As some seconds after every start.
+        isToClean = random(2) === 0;
+        if (!isToClean) ask('both', 'cleanup');
+      },
+      async choose() {
+        const device = pick([...computer.plugged]);
+        told(device);
+        await both(({ choose }) => choose(device));
+        seenFrom = Date.now();
+        chosen.set((MICROPHONES as readonly string[]).includes(device), device);
+      },
+      async plug() {
+        const device = pick<Device>([...OUTPUTS, ...MICROPHONES]);
+        if (device === 'speakers' || device === 'built-in') return;
+        told(device);
+        const isIn = computer.plugged.has(device);
+        // A choice that nobody had the time to see is lost with its device.
+        const isUnseen = isToClean || Date.now() - seenFrom < 1500;
+        if (isIn && isUnseen && [...chosen.values()].includes(device)) return;
+        await both(({ plug, unplug }) => (isIn ? unplug(device) : plug(device)));
+      },
+      async restart() {
+        // PipeWire's devices come one by one, and a call that begins just then takes the first for the person's.
+        if (kind === 'pipewire') await call.ask('both', 'tidy');
+        await both(({ restart }) => restart());
+        // Nobody chooses a device before the apps are back.
+        await wait(1000);
+      },
+    };
+    try {
+      await call.ask('both', 'start');
+      for (let step = 0; step < 8; step++) {
+        const name = pick(STEPS);
+        told(name);
+        await things[name]?.();
+        await wait(pick([0, 50, 300, 900]));
       }
-    },
-  );
+      const ending = pick(['stop', 'quit', 'kill']);
+      told(ending);
+      if (ending === 'stop') {
+        await call.ask('both', 'stop');
+        await call.ask('both', 'tidy');
+        if (isToClean) await call.ask('both', 'cleanup');
+      } else if (ending === 'quit') {
+        ask('both', 'quit');
+        await call.ended;
+      } else {
+        await call.kill();
+        // Its last command may still be on the way. The program takes its time too.
+        await wait(500);
+        startAgain();
+        await call.ask('both', 'cleanup');
+      }
+      for (const device of [...OUTPUTS, ...MICROPHONES]) {
+        if (!computer.plugged.has(device)) await both(({ plug }) => plug(device));
+      }
+      told('looked at');
+      await expect.poll(computer.state, { timeout: 3000 }).toEqual(await other.state());
+      expect(await computer.isClean()).toBe(true);
+    } catch (failure) {
+      console.log(`${kind} ${seed}\n${story.join('\n')}\n\n${readFileSync(call.log, 'utf8')}`);
+      throw failure;
+    }
+  });
 });
