@@ -86,12 +86,18 @@ it('keeps what was sent before a failure', async () => {
 
 it('takes what other computers know, at most once a minute', async () => {
   const apps = { 'AB-12': { name: 'Word' }, cd34: { name: 'Slack' }, bad: 'text' };
-  const { history, service } = memory({ stored: { ab12: { name: 'Chrome', up: 1, at: 5 } }, apps });
+  const { history, service, session } = memory({ stored: { ab12: { name: 'Chrome', up: 1, at: 5 } }, apps });
   expect(await history.syncHistoryApps()).toBe(true);
   expect(Object.keys(history.all()).sort()).toEqual(['ab12', 'cd34']);
-  expect(history.all().cd34).toEqual({ name: 'Slack', up: 1, at: 1 });
+  expect(history.all().cd34).toEqual({ name: 'Slack', up: 1, at: 1, owner: 'ada' });
   expect(await history.syncHistoryApps()).toBe(false);
   expect(service.get).toHaveBeenCalledTimes(1);
+
+  // Somebody else sees none of it, and need not wait for their own.
+  session.owner = 'bob';
+  service.get.mockResolvedValueOnce({ apps: { ef56: { name: 'Kate' } } });
+  await history.syncHistoryApps();
+  expect(Object.keys(history.all())).toEqual(['ab12', 'ef56']);
 });
 
 it('forgets the oldest first, and those of other computers before its own', () => {

@@ -24,7 +24,7 @@ export interface HistoryFacts {
 
 /**
  * A dictation's program and times. `at`: written here then, 1 when another computer did; `up`: 1 once sent; `owner`: the
- * only account that it is sent to.
+ * only account that it is sent to and shown to.
  */
 export type HistoryEntry = Readonly<Record<string, unknown>>;
 
@@ -54,6 +54,7 @@ export function createHistoryApps(ports: HistoryAppsPorts) {
   let entries: Map<string, HistoryEntry> | undefined;
   let pushTimer: NodeJS.Timeout | undefined;
   let pulledAt = 0;
+  let pulledFor: string | null = null;
   let run: Promise<boolean> | null = null;
 
   function load(): Map<string, HistoryEntry> {
@@ -87,8 +88,9 @@ export function createHistoryApps(ports: HistoryAppsPorts) {
     pushTimer = setTimeout(() => void sync({ pull: false }), PUSH_DELAY_MS);
   }
 
+  const isTheirs = (entry: HistoryEntry) => !entry.owner || entry.owner === owner();
+
   async function push(service: HistoryAppsService, secret: string, changed: () => void): Promise<void> {
-    const isTheirs = (entry: HistoryEntry) => !entry.owner || entry.owner === owner();
     const unsent = [...load()].filter(([, entry]) => !entry.up && (entry.name || entry.ear) && isTheirs(entry));
     for (let start = 0; start < unsent.length; start += CHUNK) {
       const chunk = unsent.slice(start, start + CHUNK);
@@ -103,27 +105,35 @@ export function createHistoryApps(ports: HistoryAppsPorts) {
     }
   }
 
-  async function pull(service: HistoryAppsService, secret: string, changed: () => void): Promise<void> {
+  async function pull(
+    service: HistoryAppsService,
+    secret: string,
+    whose: string | null,
+    changed: () => void,
+  ): Promise<void> {
     const answer = await service.get(secret);
     pulledAt = Date.now();
+    pulledFor = whose;
     const known = new Set([...load().keys()].map(plainId));
     const theirs = isRecord(answer) && isRecord(answer.apps) ? answer.apps : {};
     for (const [id, entry] of Object.entries(theirs)) {
       if (!isRecord(entry) || known.has(plainId(id))) continue;
-      load().set(id, { ...entry, up: 1, at: 1 });
+      load().set(id, { ...entry, up: 1, at: 1, owner: whose });
       changed();
     }
   }
 
   async function exchange(secret: string, wantsPull: boolean): Promise<boolean> {
     const service = ports.service();
+    const whose = owner();
     let hasChanged = false;
     const changed = () => {
       hasChanged = true;
     };
     try {
       await push(service, secret, changed);
-      if (wantsPull && Date.now() - pulledAt >= PULL_MS) await pull(service, secret, changed);
+      const isDue = pulledFor !== whose || Date.now() - pulledAt >= PULL_MS;
+      if (wantsPull && isDue) await pull(service, secret, whose, changed);
     } catch (failure) {
       if (failure instanceof ApiError && failure.status === 401) handleUnauthorized(secret);
       else logger.info(`history-apps sync skipped: ${reasonOf(failure)}`);
@@ -143,7 +153,7 @@ export function createHistoryApps(ports: HistoryAppsPorts) {
   }
 
   return {
-    all: (): Record<string, HistoryEntry> => Object.fromEntries(load()),
+    all: (): Record<string, HistoryEntry> => Object.fromEntries([...load()].filter(([, entry]) => isTheirs(entry))),
 
     rememberHistoryApp(historyId: string | null | undefined, app: AppTag | null | undefined): void {
       if (!historyId || !app) return;
