@@ -21,6 +21,7 @@ function loudSeconds(samples: Int16Array): number {
 test('reads a call aloud, answers it with the key held, and gives the sound back even when it is killed', async ({
   desktop,
   murvo,
+  service,
 }) => {
   const { main } = murvo;
   const { session, sound, input } = desktop;
@@ -46,6 +47,8 @@ test('reads a call aloud, answers it with the key held, and gives the sound back
   await input.hold(...BOTH_CONTROLS);
   await murvo.waitForLog('calls: the reply - listening to the person');
   await sound.speak(SPEECH);
+  // The connection is lost for a moment.
+  service.control.script({ path: '/v1/calls/cloud/piece', cut: 'before' });
   await input.release(...BOTH_CONTROLS);
   await murvo.waitForLog(/calls: the reply - en → de: heard/);
   await murvo.pill.until('document.body.innerText.includes("→ Geh vorwärts zehn Meter.")');

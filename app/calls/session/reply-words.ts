@@ -1,4 +1,6 @@
+import { pause } from '../../core/pause';
 import { PARAKEET_LANGS } from '../../models/catalogue';
+import { isRefusal } from '../../service/answers';
 import type { CallsCore } from './core';
 import type { CloudWay, SaidHow } from './parts';
 import type { ReplyVoice } from './reply-voice';
@@ -26,6 +28,17 @@ export interface ReplyWords {
   translatedMs: number;
 }
 
+interface HeardInCloud {
+  text: string;
+  translation: string;
+  ms: number;
+}
+const NOTHING: HeardInCloud = { text: '', translation: '', ms: 0 };
+
+/** Without a model here a connection that is lost for a moment would cost a reply. A late one is worth little. */
+const TRY_AGAIN_MS = 500;
+const LATEST_AGAIN_MS = 5000;
+
 /** What the person has said, and how the other side would say it. The service may voice it in the same answer. */
 export function createReplyWords(ports: ReplyWordsPorts) {
   const { settings, models, cloud } = ports;
@@ -35,8 +48,11 @@ export function createReplyWords(ports: ReplyWordsPorts) {
     return { tone: callsSaidTone || defaultTone || 'none', audience: callsSaidTo || defaultAudience || 'none' };
   }
 
-  async function hearInCloud({ samples, mine, theirs, voice, known }: SpokenReply, since: () => number) {
-    let heard = { text: '', translation: '', ms: 0 };
+  const canHearHere = () => models.ear().status().models.fast.installed || ports.callsWhisperTier() !== '';
+
+  async function hearInCloud(reply: SpokenReply, since: () => number): Promise<HeardInCloud> {
+    const { samples, mine, theirs, voice, known } = reply;
+    let heard = NOTHING;
     try {
       const answer = await cloud.client().pieceVoiced(samples, mine, theirs, [], saidHow(), {
         onPiece({ text, translation, voiced }) {
@@ -46,8 +62,11 @@ export function createReplyWords(ports: ReplyWordsPorts) {
         onChunk: voice.play,
       });
       if (!heard.text) heard = { text: answer.text, translation: answer.translation, ms: since() };
-    } catch {
+    } catch (failure) {
       // What is missing is heard, translated or voiced in another way.
+      if (heard.text || canHearHere() || isRefusal(failure) || since() > LATEST_AGAIN_MS) return heard;
+      await pause(TRY_AGAIN_MS);
+      return hearInCloud(reply, since);
     }
     return heard;
   }
@@ -66,7 +85,7 @@ export function createReplyWords(ports: ReplyWordsPorts) {
     const began = Date.now();
     const since = () => Date.now() - began;
     const { samples, mine, theirs } = reply;
-    const inCloud = cloud.cloudActive() ? await hearInCloud(reply, since) : { text: '', translation: '', ms: 0 };
+    const inCloud = cloud.cloudActive() ? await hearInCloud(reply, since) : NOTHING;
     const text = inCloud.text || (await hearHere(samples, mine));
     if (!text) return null;
     const heardMs = inCloud.text ? inCloud.ms : since();
