@@ -57,8 +57,10 @@ describe('the window cut to the pill', () => {
     }
     expect(pill.window.now.bounds).toMatchObject({ width: 960, height: 500 });
     // Its shadow is drawn, and takes none either. The resting line can be hit a little beside it.
+    pill.sendHud('recording');
     await pill.call('size', { w: 200, h: 40 });
     expect(pill.window.seen.pressed).toEqual({ x: 380, y: 442, width: 200, height: 40 });
+    pill.sendHud('idle');
     await pill.call('size', { w: 36, h: 8 });
     expect(pill.window.seen.pressed).toEqual({ x: 450, y: 465, width: 60, height: 26 });
   });

@@ -143,16 +143,20 @@ export function createPillWindow(ports: PillWindowPorts) {
     margin = regime === 'shaped' && !displays.composited() ? 0 : PAD;
   }
 
-  /** The pill within the window, and so much round it. */
-  function shape(round: Size = { width: margin, height: margin }): Rectangle {
-    const width = Math.min(size.width, Math.round(pill.width) + 2 * round.width);
-    const height = Math.min(size.height, Math.round(pill.height) + 2 * round.height);
-    const y = Math.max(0, size.height - (PAD - round.height) - height);
+  /** The pill within the window, with so much room round it. */
+  function shape(beside = margin, above = margin, below = margin): Rectangle {
+    const width = Math.min(size.width, Math.round(pill.width) + 2 * beside);
+    const height = Math.min(size.height, Math.round(pill.height) + above + below);
+    const y = Math.max(0, size.height - (PAD - below) - height);
     return { x: Math.round((size.width - width) / 2), y, width, height };
   }
 
   /** Clicks on its shadow are meant for what lies beneath. */
-  const pressed = () => shape(pill.height > AT_REST.height ? { width: 0, height: 0 } : REACH);
+  function pressed(): Rectangle {
+    if (hudLastState() !== 'idle') return shape(0, 0, 0);
+    // Once open it must not close under a pointer that came from below.
+    return pill.height > AT_REST.height ? shape(0, 0, REACH.height) : shape(REACH.width, REACH.height, REACH.height);
+  }
 
   function applyHudShape(): void {
     const made = window();

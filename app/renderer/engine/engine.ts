@@ -181,7 +181,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
   function showText(text: string): void {
     const standing = recording.isDictating() ? 'covered' : 'current';
     const answer = { ok: true as const, result: { id: '', final_text: text, raw_text: '' } };
-    home.handleDictationResult(answer, { voice: null, startedInWindow: false, standing });
+    home.handleDictationResult(answer, { voice: null, startedInWindow: false, putText: null, standing });
   }
 
   /** Nothing is missed: the subscriptions stand before the state is asked for. */

@@ -1,6 +1,7 @@
 import type { DictateReply, DictationResult } from '../../shared/dictation';
 import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
+import type { PutText } from '../kit/caret';
 import { reasonOf } from '../kit/reason';
 import type { Journal } from '../records/journal';
 
@@ -34,6 +35,7 @@ export type Standing = 'current' | 'covered' | 'outdated';
 export interface AnsweredTake {
   voice: VoiceTarget | null;
   startedInWindow: boolean;
+  putText: PutText | null;
   standing: Standing;
 }
 
@@ -50,7 +52,7 @@ export interface HomePorts {
 
 export type Home = ReturnType<typeof createHome>;
 
-const SPONTANEOUS: AnsweredTake = { voice: null, startedInWindow: false, standing: 'current' };
+const SPONTANEOUS: AnsweredTake = { voice: null, startedInWindow: false, putText: null, standing: 'current' };
 
 /** The stage of a dictation, and the record behind the result. */
 export function createHome({ journal, ...ports }: HomePorts) {
@@ -85,7 +87,7 @@ export function createHome({ journal, ...ports }: HomePorts) {
     return true;
   }
 
-  function show(result: DictationResult, text: string, { startedInWindow, standing }: AnsweredTake) {
+  function show(result: DictationResult, text: string, { startedInWindow, standing }: AnsweredTake, isPut: boolean) {
     setResult({
       id: result.id ?? '',
       raw: result.raw_text ?? '',
@@ -94,7 +96,8 @@ export function createHome({ journal, ...ports }: HomePorts) {
       language: result.language || ports.spokenLanguage() || 'auto',
       ...ports.pairLabels(),
     });
-    if (standing === 'current') ports.setHomeState(startedInWindow || ports.isInSight() ? 'result' : 'idle');
+    if (standing !== 'current') return;
+    ports.setHomeState(!isPut && (startedInWindow || ports.isInSight()) ? 'result' : 'idle');
   }
 
   /** What there is to say about an answer, or nothing. */
@@ -128,8 +131,9 @@ export function createHome({ journal, ...ports }: HomePorts) {
       const text = answer.ok && !answer.result.addressed ? (answer.result.final_text ?? '') : '';
       const hasText = text.trim() !== '';
       if (take.voice) voiceText.tell(hasText ? text : null, take.voice);
+      const isPut = hasText && take.putText?.(text) === true;
       if (take.standing === 'outdated') return false;
-      if (answer.ok && hasText && !take.voice) show(answer.result, text, take);
+      if (answer.ok && hasText && !take.voice) show(answer.result, text, take, isPut);
       else if (take.standing === 'current') ports.setHomeState('idle');
       return hasText;
     },

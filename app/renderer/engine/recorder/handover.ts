@@ -95,9 +95,9 @@ export function createHandover(ports: HandoverPorts) {
     else {
       lastEar = result && { ear: result.ear ?? 'local', earMs: result.earMs ?? 0, writerMs: result.writerMs ?? 0 };
     }
-    const { voice, startedInWindow } = take;
+    const { voice, startedInWindow, putText } = take;
     const standing = stage.isAnswered(take);
-    if (ports.handleDictationResult(answer, { voice, startedInWindow, standing })) stage.keeps(take);
+    if (ports.handleDictationResult(answer, { voice, startedInWindow, putText, standing })) stage.keeps(take);
     ports.dictated();
   }
 

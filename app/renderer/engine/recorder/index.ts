@@ -2,6 +2,7 @@ import type { MurvoBridge } from '../../../shared/channels';
 import type { PublicSettings } from '../../../shared/settings';
 import type { TextKey } from '../../../texts';
 import { createAnnouncer } from '../../kit/announcer';
+import { textAtCaret } from '../../kit/caret';
 import type { Choices } from '../choices';
 import type { Home, HomeState } from '../home';
 import type { Report } from '../report';
@@ -81,6 +82,7 @@ export function createRecording(ports: RecordingPorts) {
     handover,
     settings,
     spokenLanguage,
+    textAtCaret,
     voiceEnded: home.voiceEnded,
     complain,
     reportRendererError,

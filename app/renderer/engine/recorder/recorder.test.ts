@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { DictateReply } from '../../../shared/dictation';
+import type { PutText } from '../../kit/caret';
 import { createHome, type HomeState } from '../home';
 import { createHandover } from './handover';
 import { createMicrophone } from './microphone';
@@ -89,6 +90,7 @@ function createRig() {
       return heard('here');
     },
   };
+  let putText: PutText | null = null;
   const complain = (key: string) => void notices.push(key);
   const home = createHome({
     journal: { loadOnce: async () => {}, loadHistory: async () => ({ ok: true, items: [] }), historyItems: () => [] },
@@ -146,6 +148,7 @@ function createRig() {
     }),
     settings: () => ({}),
     spokenLanguage: () => 'auto',
+    textAtCaret: () => putText,
     voiceEnded: home.voiceEnded,
     complain,
     reportRendererError: () => {},
@@ -163,6 +166,9 @@ function createRig() {
     voice,
     speak: (on: boolean) => {
       level = on ? 0.1 : 0;
+    },
+    putCaretIn: (field: PutText) => {
+      putText = field;
     },
     hearLocally: (feed: SampleFeed | Promise<SampleFeed>) => {
       local = { feed };
@@ -393,6 +399,21 @@ describe('a take', () => {
     await rig.release();
     await vi.advanceTimersByTimeAsync(2000);
     expect(sent(rig.calls)).toEqual(['dictate 1']);
+  });
+
+  it('goes into the field that had the caret, and to the home when that is gone', async () => {
+    const rig = createRig();
+    const written: string[] = [];
+    let isThere = true;
+    rig.putCaretIn((text) => isThere && written.push(text) > 0);
+    await rig.press();
+    expect(rig.recorder.isForField()).toBe(true);
+    await rig.release();
+    expect([written, rig.home.homeState()]).toEqual([['text'], 'idle']);
+    isThere = false;
+    await rig.press();
+    await rig.release();
+    expect([written, rig.home.homeState()]).toEqual([['text'], 'result']);
   });
 
   it('for a voice panel keeps its text there, and the next one is an ordinary one', async () => {

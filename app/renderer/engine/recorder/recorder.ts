@@ -3,6 +3,7 @@ import type { RecordingStart } from '../../../shared/dictation';
 import type { PublicSettings } from '../../../shared/settings';
 import type { TextKey } from '../../../texts';
 import { ask } from '../../kit/ask';
+import type { PutText } from '../../kit/caret';
 import type { VoiceTarget } from '../home';
 import type { AudioGraph } from './audio-graph';
 import type { createHandover } from './handover';
@@ -32,6 +33,7 @@ export interface RecorderPorts {
   handover: Pick<ReturnType<typeof createHandover>, 'finishStop'>;
   settings(): Partial<PublicSettings>;
   spokenLanguage(): string;
+  textAtCaret(): PutText | null;
   voiceEnded(target: VoiceTarget): void;
   complain(key: TextKey): void;
   reportRendererError(where: string, failure: unknown): void;
@@ -50,6 +52,7 @@ interface Attempt {
   readonly serial: number;
   readonly voice: VoiceTarget | null;
   readonly startedInWindow: boolean;
+  readonly putText: PutText | null;
 }
 
 /** Records on the main process's word. It alone knows the keys; the page alone has the microphone. */
@@ -82,7 +85,7 @@ export function createRecorder(ports: RecorderPorts) {
     finish(tail.take, send);
   }
 
-  function newTake(stream: MediaStream, { serial, voice, startedInWindow }: Attempt, isLocal: boolean): Take {
+  function newTake(stream: MediaStream, { serial, voice, startedInWindow, putText }: Attempt, isLocal: boolean): Take {
     const mimeType = pickMimeType();
     const recorder = new MediaRecorder(stream, mimeType ? { mimeType } : {});
     const live = ports.settings().liveDictation !== false && !isLocal;
@@ -108,6 +111,7 @@ export function createRecorder(ports: RecorderPorts) {
       feed: null,
       ended,
       startedInWindow,
+      putText,
       hasEnded: false,
       handedOver: false,
     };
@@ -145,7 +149,8 @@ export function createRecorder(ports: RecorderPorts) {
   async function startCapture(sent: RecordingStart | null): Promise<void> {
     liveSerial = sent?.serial ?? liveSerial + 1;
     const startedInWindow = sent?.inWindow === true;
-    const attempt: Attempt = { cancelled: false, serial: liveSerial, voice: nextVoice, startedInWindow };
+    const putText = startedInWindow && !nextVoice ? ports.textAtCaret() : null;
+    const attempt: Attempt = { cancelled: false, serial: liveSerial, voice: nextVoice, startedInWindow, putText };
     nextVoice = null;
     pendingStart = attempt;
     hasFailedToStart = false;
@@ -270,5 +275,7 @@ export function createRecorder(ports: RecorderPorts) {
     },
     /** The voice panel that the take under way is for. */
     voiceRecording,
+    /** The text goes into a field on view, so the window stays where it is. */
+    isForField: () => voiceRecording() !== null || current?.putText != null,
   };
 }

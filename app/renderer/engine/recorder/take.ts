@@ -1,3 +1,4 @@
+import type { PutText } from '../../kit/caret';
 import type { HomeState, Standing, VoiceTarget } from '../home';
 import type { SampleFeed } from './samples';
 import type { WaveMode } from './waves';
@@ -15,6 +16,8 @@ export interface Take {
   readonly voice: VoiceTarget | null;
   /** The window had the focus: the text stays here. */
   readonly startedInWindow: boolean;
+  /** Into the window's own field that had the caret. */
+  readonly putText: PutText | null;
   /** Fulfilled when the recorder has given its last piece: at the stop, or when the microphone is gone. */
   readonly ended: Promise<void>;
   hasEnded: boolean;

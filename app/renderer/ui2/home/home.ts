@@ -83,8 +83,7 @@ export const joinHome: Join = (u2: U2) => {
   function listens() {
     notice.drop();
     composer.setTyping(false);
-    // A voice panel's take ends on its own screen.
-    if (u2.screen() !== 'home' && !engine.recording.recorder.voiceRecording()) u2.show('home');
+    if (u2.screen() !== 'home' && !engine.recording.recorder.isForField()) u2.show('home');
     live.begin();
   }
 
