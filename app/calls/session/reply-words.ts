@@ -33,7 +33,6 @@ interface HeardInCloud {
   translation: string;
   ms: number;
 }
-const NOTHING: HeardInCloud = { text: '', translation: '', ms: 0 };
 
 /** Without a model here a connection that is lost for a moment would cost a reply. A late one is worth little. */
 const TRY_AGAIN_MS = 500;
@@ -50,9 +49,10 @@ export function createReplyWords(ports: ReplyWordsPorts) {
 
   const canHearHere = () => models.ear().status().models.fast.installed || ports.callsWhisperTier() !== '';
 
-  async function hearInCloud(reply: SpokenReply, since: () => number): Promise<HeardInCloud> {
+  /** Null: the service did not answer. */
+  async function hearInCloud(reply: SpokenReply, since: () => number): Promise<HeardInCloud | null> {
     const { samples, mine, theirs, voice, known } = reply;
-    let heard = NOTHING;
+    let heard: HeardInCloud | null = null;
     try {
       const answer = await cloud.client().pieceVoiced(samples, mine, theirs, [], saidHow(), {
         onPiece({ text, translation, voiced }) {
@@ -61,14 +61,13 @@ export function createReplyWords(ports: ReplyWordsPorts) {
         },
         onChunk: voice.play,
       });
-      if (!heard.text) heard = { text: answer.text, translation: answer.translation, ms: since() };
+      return heard ?? { text: answer.text, translation: answer.translation, ms: since() };
     } catch (failure) {
       // What is missing is heard, translated or voiced in another way.
-      if (heard.text || canHearHere() || isRefusal(failure) || since() > LATEST_AGAIN_MS) return heard;
+      if (heard || canHearHere() || isRefusal(failure) || since() > LATEST_AGAIN_MS) return heard;
       await pause(TRY_AGAIN_MS);
       return hearInCloud(reply, since);
     }
-    return heard;
   }
 
   async function hearHere(samples: Float32Array, mine: string): Promise<string> {
@@ -85,11 +84,12 @@ export function createReplyWords(ports: ReplyWordsPorts) {
     const began = Date.now();
     const since = () => Date.now() - began;
     const { samples, mine, theirs } = reply;
-    const inCloud = cloud.cloudActive() ? await hearInCloud(reply, since) : NOTHING;
-    const text = inCloud.text || (await hearHere(samples, mine));
+    const inCloud = cloud.cloudActive() ? await hearInCloud(reply, since) : null;
+    const isTold = inCloud !== null && (inCloud.text !== '' || !canHearHere());
+    const text = isTold ? inCloud.text : await hearHere(samples, mine);
     if (!text) return null;
-    const heardMs = inCloud.text ? inCloud.ms : since();
-    if (inCloud.translation) return { text, words: inCloud.translation, heardMs, translatedMs: inCloud.ms };
+    const heardMs = isTold ? inCloud.ms : since();
+    if (inCloud?.translation) return { text, words: inCloud.translation, heardMs, translatedMs: inCloud.ms };
     const translation = await models.translator().translate(text, mine, theirs);
     const words = (!translation?.same && translation?.text) || text;
     return { text, words, heardMs, translatedMs: since() };
