@@ -10,6 +10,8 @@ namespace native {
 void setShape(QWidget &window, const std::optional<QRect> &region, const std::optional<QRect> &pressed);
 void setIgnorePointer(QWidget &window, bool on);
 void setAlwaysOnTop(QWidget &window, bool on);
+/// For a window past the window manager, for as long as it lives.
+void keepAbove(QWidget &window);
 void setOnAllWorkspaces(QWidget &window, bool on);
 /// To the front with the keyboard focus, also when another program has it.
 void activate(QWidget &window);

@@ -15,6 +15,8 @@ void setIgnorePointer(QWidget &window, bool on) { window.setWindowFlag(Qt::Windo
 
 void setAlwaysOnTop(QWidget &window, bool on) { window.setWindowFlag(Qt::WindowStaysOnTopHint, on); }
 
+void keepAbove(QWidget &) {}
+
 void setOnAllWorkspaces(QWidget &, bool) {}
 
 void activate(QWidget &window) { window.activateWindow(); }

@@ -57,6 +57,7 @@ Window::Window(int id, const QJsonObject &options, QWebEngineProfile *profile, L
     if (overlay) {
         setAttribute(Qt::WA_ShowWithoutActivating);
         setFocusPolicy(Qt::NoFocus);
+        native::keepAbove(*this);
     }
     setContextMenuPolicy(Qt::NoContextMenu);
     setWindowTitle(options["title"].toString());
