@@ -60,7 +60,7 @@ function joinAgents(made: Base & AccountParts, late: Late) {
     isMuted: () => settings().agentMuted,
     setMuted: (muted) => made.settings.saveOne('agentMuted', muted),
 
-    insertText: (text) => late().insertion.insert(text),
+    insertText: (text) => late().insertion.forDictation.insertion.insertDictated(text),
     sendUndo: () => late().insertion.undo(),
     copyText: (text) => late().insertion.forMainWindow.clipboard.leave(text),
     focusedApp: () => late().dictation.handoff.focusedAppNow(),
