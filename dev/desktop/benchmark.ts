@@ -150,17 +150,43 @@ function timesOfDictations(stage: Stage): Promise<Times> {
   return measured;
 }
 
+interface OwnEar {
+  text: number[];
+  /** Before the first use, with the model in memory, and without it again. */
+  memory: number[];
+  /** No process that came with the model is left. */
+  isGone: boolean;
+}
+
+let ownEar: Promise<OwnEar> | undefined;
+
 /** With a scripted model, whose own time does not count. */
-async function heardHere(stage: Stage): Promise<number[]> {
+async function heardHere(stage: Stage): Promise<OwnEar> {
   const { murvo, service } = stage;
+  const memoryAtRest = async () => {
+    await pause(20_000);
+    return memoryOf(murvo.processes());
+  };
   await murvo.quit();
   await useScriptedModels(murvo, service);
   await murvo.start();
+  const before = await memoryAtRest();
+  const processes = murvo.processes().length;
   await fetchModel(murvo);
   await murvo.main.evaluate("murvo.saveSettings({ listenOn: 'local' })");
   const { text } = await dictations(stage);
   const hearings = [...murvo.log().matchAll(/speech heard in (\d+) ms/g)].slice(-text.length);
-  return text.map((time, at) => time - Number(hearings[at]?.[1]));
+  const loaded = await memoryAtRest();
+  // Lets go of the model in the same way as half an hour without a dictation.
+  await murvo.main.evaluate("murvo.localEarRemove('fast')");
+  const memory = [before, loaded, await memoryAtRest()];
+  const isGone = murvo.processes().length === processes;
+  return { text: text.map((time, at) => time - Number(hearings[at]?.[1])), memory, isGone };
+}
+
+function withOwnEar(stage: Stage): Promise<OwnEar> {
+  ownEar ??= heardHere(stage);
+  return ownEar;
 }
 
 /** 16 kHz samples of one byte: from its middle the sound of a voice goes far, that of silence not at all. */
@@ -275,8 +301,16 @@ const rows: Row[] = [
     what: "key-up to text in the editor with the ear on this computer, without the model's own time",
     goal: '250 ms median',
     async measure(stage) {
-      const median = quantile(await heardHere(stage), 0.5);
+      const median = quantile((await withOwnEar(stage)).text, 0.5);
       return [`${median.toFixed(0)} ms`, median <= 250];
+    },
+  },
+  {
+    what: 'memory before the first use of the ear on this computer, with its model, and when that was let go',
+    goal: 'no process of it stays',
+    async measure(stage) {
+      const { memory, isGone } = await withOwnEar(stage);
+      return [memory.map((size) => `${size.toFixed(0)} MB`).join(', '), isGone];
     },
   },
   {
