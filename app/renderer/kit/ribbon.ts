@@ -109,53 +109,54 @@ export function paintRibbon({ context, width, height }: Surface, voice: Voice, c
   // The same for every outline of this picture.
   const heard = PLACES.map((place) => voice.at(place, drift));
 
-  function trace(outline: Outline): Path2D {
+  // No path of its own: those are kept until the next collection of garbage, a hundred a second.
+  function trace(outline: Outline, left = cx - outline.half): void {
     const { time } = outline;
-    const path = new Path2D();
-    let [lastX, lastY] = [cx - outline.half, cy];
-    path.moveTo(lastX, lastY);
+    context.beginPath();
+    let [lastX, lastY] = [left, cy];
+    context.moveTo(lastX, lastY);
     for (let step = 1; step < 2 * (POINTS + 1); step++) {
       const isTop = step <= POINTS;
       const index = isTop ? step : 2 * POINTS + 1 - step;
       const place = index / POINTS;
       const swell = 1 - 0.6 * outline.detail + 1.3 * outline.detail * (heard[index] ?? 0);
       const offset = outline.full * (ENVELOPE[index] ?? 0) * body * swell * ripple(isTop ? place : place + 0.37, time);
-      const x = cx - outline.half + 2 * outline.half * place;
+      const x = left + 2 * outline.half * place;
       const y = isTop ? cy - offset : cy + offset;
-      path.quadraticCurveTo(lastX, lastY, (lastX + x) / 2, (lastY + y) / 2);
+      context.quadraticCurveTo(lastX, lastY, (lastX + x) / 2, (lastY + y) / 2);
       lastX = x;
       lastY = y;
     }
-    path.closePath();
-    return path;
+    context.closePath();
   }
 
-  const halo = trace({ half: half * 1.06, full: full * 1.34, time: clock * 0.62 + 1.7, detail: 0.22 * detail });
+  trace({ half: half * 1.06, full: full * 1.34, time: clock * 0.62 + 1.7, detail: 0.22 * detail });
   context.fillStyle = `rgba(${colours.lime},${colours.halo[0] + colours.halo[1] * level})`;
-  context.fill(halo);
+  context.fill();
 
-  const outline = trace({ half, full, time: clock, detail: 0.42 * detail });
+  const outline = { half, full, time: clock, detail: 0.42 * detail };
   // Thrown by a plain shape beyond the canvas: one with a gradient throws the same at ten times the cost.
-  context.save();
-  context.translate(-2 * width, 0);
-  context.shadowOffsetX = 2 * width * context.getTransform().a;
+  trace(outline, cx - half - 2 * width);
+  context.shadowOffsetX = 2 * context.canvas.width;
   context.shadowColor = `rgba(${colours.lime},${colours.glow[0] + colours.glow[1] * level})`;
   context.shadowBlur = (7 + 6 * level) * glow;
   context.fillStyle = colours.middle;
-  context.fill(outline);
-  context.restore();
+  context.fill();
+  context.shadowBlur = 0;
+  context.shadowOffsetX = 0;
 
+  trace(outline);
   const band = context.createLinearGradient(0, cy - full, 0, cy + full);
   band.addColorStop(0, colours.edge);
   band.addColorStop(0.5, colours.middle);
   band.addColorStop(1, colours.edge);
   context.fillStyle = band;
-  context.fill(outline);
+  context.fill();
 
-  const heart = trace({ half: half * 0.9, full: full * 0.44, time: clock * 1.25 + 0.6, detail: 0.6 * detail });
+  trace({ half: half * 0.9, full: full * 0.44, time: clock * 1.25 + 0.6, detail: 0.6 * detail });
   const [core, base, more] = colours.core;
   context.fillStyle = `rgba(${core},${base + more * level})`;
-  context.fill(heart);
+  context.fill();
 
   context.fillStyle = colours.line;
   context.fillRect(cx - half, cy - 0.5, half * 2, 1);
@@ -169,8 +170,9 @@ export function paintRibbon({ context, width, height }: Surface, voice: Voice, c
       light.addColorStop(0, 'rgba(255,255,255,0)');
       light.addColorStop(0.5, `rgba(255,255,255,${colours.light})`);
       light.addColorStop(1, 'rgba(255,255,255,0)');
+      trace({ half, full: full * 1.02, time: clock, detail: 0 });
       context.save();
-      context.clip(trace({ half, full: full * 1.02, time: clock, detail: 0 }));
+      context.clip();
       context.fillStyle = light;
       context.fillRect(x - 16, cy - full * 2, 32, full * 4);
       context.restore();
