@@ -28,6 +28,8 @@ async function records(murvo: Murvo, start: () => Promise<void>, end: () => Prom
 /** Another program that holds Control and Space. */
 function holdControlSpace(desktop: Desktop): () => void {
   const x11 = koffi.load('libX11.so.6');
+  // An X error would end the whole process; this one is a harmless function in the handler's place.
+  x11.func('void *XSetErrorHandler(void *)')(x11.symbol('XConnectionNumber', 'void'));
   const display = x11.func('void *XOpenDisplay(const char *)')(desktop.session.environment.DISPLAY);
   const root = x11.func('ulong XDefaultRootWindow(void *)')(display);
   x11.func('int XGrabKey(void *, int, uint, ulong, int, int, int)')(display, 65, 4, root, 0, 1, 1);
@@ -91,6 +93,8 @@ test('a fallback stands in while another program holds the shortcut, and texts w
   ready: murvo,
 }) => {
   await murvo.main.evaluate('murvo.saveSettings({ globalShortcut: "Control+F9" })');
+  // Until then Murvo itself still holds the other one.
+  await environment(murvo, 'report.hotkeyActive === "Control+F9"');
   const letGo = holdControlSpace(desktop);
   await murvo.main.evaluate('murvo.saveSettings({ globalShortcut: "Control+Space" })');
   await environment(murvo, 'report.hotkeyActive === "Control+Alt+Space" && report.hotkeyConflict');
