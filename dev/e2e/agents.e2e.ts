@@ -49,6 +49,8 @@ test('brings an agent’s text to where the person is writing, and to nowhere el
   service.control.script({ path: '/v1/live/*/finish', delayMs: 1500 });
   await say('Murvo, write good night');
   await terminal.focus();
+  // A card that still grows has its buttons elsewhere a moment later.
+  await new Promise((resolve) => setTimeout(resolve, 1000));
   await press('insert');
   await until('the text in the terminal', async () => (await terminal.text()).includes('Good night.'));
   expect(await editor.text()).not.toContain('Good night.');
