@@ -22,18 +22,22 @@ export function* makeDefault(side: Side, device: string, instead: string): Sound
 /** By the streams' numbers. Gives those that the server will not move. */
 export function* moveStreams(side: Side, places: ReadonlyMap<string, string>): SoundSteps<Set<string>> {
   const refused = new Set<string>();
-  let left = [...places];
+  let left = [...places].map(([index, place]) => ({ index, place, now: '' }));
   for (let tries = 0; tries < TRIES && left.length > 0; tries++) {
-    for (const [index, place] of left) {
+    for (const { index, place, now } of left) {
+      // PipeWire can miss the wish while it moves something else, and then never hears the same one again.
+      if (now) yield [MOVE[side], index, now];
       const { ok } = yield [MOVE[side], index, place];
       if (!ok) refused.add(index);
     }
     for (let looks = 0; looks < LOOKS && left.length > 0; looks++) {
       if (looks > 0) yield BETWEEN_LOOKS_MS;
       const streams = yield* askStreams(side);
-      const isElsewhere = ([index, place]: readonly [string, string]) =>
-        !streams || streams.some((stream) => stream.index === index && stream.place !== place);
-      left = left.filter((move) => !refused.has(move[0]) && isElsewhere(move));
+      if (!streams) continue;
+      left = left.flatMap((move) => {
+        const now = streams.find(({ index }) => index === move.index)?.place ?? move.place;
+        return now === move.place || refused.has(move.index) ? [] : [{ ...move, now }];
+      });
     }
   }
   return refused;

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { describe, it, type TestContext } from 'vitest';
 import { SPEECH } from '../../../dev/desktop/sound';
 import { installedSoundServers, type SoundServerKind } from '../../../dev/desktop/sound-server';
@@ -219,7 +220,12 @@ describe.concurrent.each(installedSoundServers())('with %s', (kind) => {
         if (!computer.plugged.has(device)) await both(({ plug }) => plug(device));
       }
       told('looked at');
-      await expect.poll(computer.state, { timeout: 3000 }).toEqual(await other.state());
+      // Either can take its time.
+      const compare = async () => {
+        const [mine, theirs] = await both(({ state }) => state());
+        return isDeepStrictEqual(mine, theirs) ? '' : JSON.stringify({ mine, theirs });
+      };
+      await expect.poll(compare, { timeout: 3000 }).toBe('');
       expect(await computer.isClean()).toBe(true);
     } catch (failure) {
       console.log(`${kind} ${seed}\n${story.join('\n')}\n\n${readFileSync(call.log, 'utf8')}`);

@@ -191,7 +191,8 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
       // It takes a while, in which yet another one can be chosen.
       while (current && current !== known && !isMurvos(current)) {
         const before = memory.now();
-        const isChosen = isListed((yield* sure(listDevices)) ?? [], known);
+        const devices = yield* sure(listDevices);
+        const isChosen = !devices || isListed(devices, known);
         if (before && isChosen) memory.keep({ ...before, device: current });
         if (isReal(current)) {
           if (isChosen) wanted = current;

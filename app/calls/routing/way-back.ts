@@ -9,7 +9,7 @@ import {
 } from '../../platform/sound-steps';
 import { makeDefault, moveStreams, setMute } from './changes';
 import { askChosen, askStreams, isListed, isMurvos, isReal, nameOf, type Side, type SoundRecord } from './devices';
-import type { Memory } from './memory';
+import type { Before, Memory } from './memory';
 
 export interface WayBackRules {
   side: Side;
@@ -46,11 +46,11 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
     return nameOf(ranked[0]);
   }
 
-  /** False: not all of it could be seen done. */
+  /** False: not all of it could be seen done. When there was nothing to do, the server has just begun anew. */
   function* unloadOurs(tell: (module: SoundModule) => void): SoundSteps<boolean> {
     for (let rounds = 0; rounds < 3; rounds++) {
       const ours = (yield* sure(askModules))?.filter(rules.isOurs);
-      if (!ours?.length) return ours !== undefined;
+      if (!ours?.length) return ours !== undefined && rounds > 0;
       for (const module of ours.reverse()) {
         yield ['unload-module', `${module.index}`];
         if (rounds === 0) tell(module);
@@ -85,7 +85,7 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
     }
     const isThere = (device: string) => !devices || isListed(devices, device);
     const first = yield* sure(() => askDefault(side));
-    const streams = (yield* askStreams(side)) ?? [];
+    const streams = yield* askStreams(side);
 
     const current = yield* askChosen(side, name);
     if (!current) return '';
@@ -99,11 +99,13 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
       const isMuted = devices?.find((listed) => nameOf(listed) === name)?.mute === true;
       if (isMuted) yield* setMute(side, device, true);
     }
-    const homes: Record<string, string> = hasBegunAnew ? {} : before.streams;
-    for (const { index, place } of streams) {
-      const home = homes[index];
-      // A default that was chosen meanwhile has taken them along. Elsewhere they were put by hand.
-      if (!home || ![name, first, current].includes(place)) continue;
+    // Without our device they would all go to the default.
+    if (!streams) return device;
+    const homes: Before['streams'] = hasBegunAnew ? {} : before.streams;
+    // A default that was chosen meanwhile has taken them along. Elsewhere they were put by hand.
+    const taken = streams.filter(({ index, place }) => homes[index] && [name, first, current].includes(place));
+    for (const { index } of taken) {
+      const home = homes[index] ?? device;
       yield* withDevice(home, isThere(home), () => moveStreams(side, new Map([[index, home]])));
     }
     if (device && isThere(device)) {
@@ -121,23 +123,30 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
 
     /** For the quit, which may come into the middle of a start: its last command can be slower than all of these. */
     *putBackAtLast(): SoundSteps<void> {
+      const homes = memory.recall()?.streams ?? {};
       const device = yield* putBack();
       if (!device || isApart) return;
       const devices = yield* askList(`short ${side}s`);
       const current = yield* askDefault(side);
       const isThere = devices !== null && isListed(devices, device);
       if (isThere && current && current !== device) yield* makeDefault(side, device, current);
+      const strays = ((yield* askStreams(side)) ?? []).filter(({ index, place }) => homes[index] && place === device);
+      yield* moveStreams(side, new Map(strays.map(({ index }) => [index, homes[index] ?? device])));
     },
 
     /** After a run that was killed, or a server that did not answer at the end. */
     *clearUp(): SoundSteps<void> {
-      const isLeft = (yield* sure(askModules))?.some(rules.isOurs);
-      const before = memory.recall();
-      if (isLeft === undefined || !(before || isLeft)) return;
-      if (!before) memory.keep({ device: yield* firstReal(), streams: {} });
-      // The server has begun anew, perhaps just now: its devices come one by one.
-      else if (!isLeft) yield DEVICES_COME_MS;
-      yield* putBack(logOld);
+      for (let tries = 0; tries < 3; tries++) {
+        const isLeft = (yield* sure(askModules))?.some(rules.isOurs);
+        const before = memory.recall();
+        if (isLeft === false && !before) return;
+        // Its devices come one by one when the server has just begun anew.
+        if (!isLeft || tries > 0) yield DEVICES_COME_MS;
+        if (isLeft === undefined) continue;
+        if (!before) memory.keep({ device: yield* firstReal(), streams: {} });
+        yield* putBack(logOld);
+        if (!memory.now()) return;
+      }
     },
 
     /** Leaves the default as it is. */
