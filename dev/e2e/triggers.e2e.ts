@@ -1,5 +1,5 @@
 import koffi from 'koffi';
-import { expect } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
 import type { Desktop } from '../desktop/desktop';
 import { BOTH_CONTROLS } from '../desktop/dictate';
 import { LEFT_CONTROL, RIGHT_CONTROL } from '../desktop/input';
@@ -32,9 +32,17 @@ function holdControlSpace(desktop: Desktop): () => void {
   x11.func('void *XSetErrorHandler(void *)')(x11.symbol('XConnectionNumber', 'void'));
   const display = x11.func('void *XOpenDisplay(const char *)')(desktop.session.environment.DISPLAY);
   const root = x11.func('ulong XDefaultRootWindow(void *)')(display);
-  x11.func('int XGrabKey(void *, int, uint, ulong, int, int, int)')(display, 65, 4, root, 0, 1, 1);
+  const grab = x11.func('int XGrabKey(void *, int, uint, ulong, int, int, int)');
+  // With Caps Lock and Num Lock too, like every program: otherwise the window in front would get the blank.
+  for (const locks of [0, 2, 16, 18]) grab(display, 65, 4 | locks, root, 0, 1, 1);
   x11.func('int XSync(void *, int)')(display, 0);
-  return () => x11.func('int XCloseDisplay(void *)')(display);
+  let isHeld = true;
+  const letGo = () => {
+    if (isHeld) x11.func('int XCloseDisplay(void *)')(display);
+    isHeld = false;
+  };
+  onTestFinished(letGo);
+  return letGo;
 }
 
 /** Signed in, with every trigger up. */
