@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { reasonOf } from '../core/errors';
 import { accessibleProgramInFront } from './accessible-front';
 import type { InputResult, PlatformAdapter, PlatformContext, RunOptions } from './contract';
+import { kwinProgramInFront } from './kwin-front';
 import { applyLaunchAtLogin } from './linux-autostart';
 import { PASTE_SELECTION, pasteChordFor, pastesSelection } from './paste-chord';
 import { hasBinary, run } from './run';
@@ -50,7 +51,9 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
   async function programInFront(): Promise<string> {
     if (sessionType() !== 'wayland') return '';
     const told = await ctx.shell?.desktop.programInFront().catch(() => '');
-    return told || accessibleProgramInFront().catch(() => '');
+    if (told) return told;
+    const isKde = /kde/i.test(process.env.XDG_CURRENT_DESKTOP ?? '');
+    return (isKde ? kwinProgramInFront() : accessibleProgramInFront()).catch(() => '');
   }
 
   async function sendWith(method: string, cmd: string, args: string[], options?: RunOptions): Promise<InputResult> {
