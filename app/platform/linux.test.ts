@@ -37,7 +37,15 @@ function calls(): string[] {
   return lines;
 }
 
-function adapter({ keys = { ok: true } as KeyResult, refused = false, terminalClasses = ['gnome-terminal'] } = {}) {
+/** The key codes of a German keyboard, as X counts them. */
+const GERMAN = new Map(Object.entries({ ctrl: 37, z: 29, U7a: 29, Ue9: 0, U6f: 32, U20: 65, U31: 10 }));
+
+function adapter({
+  keys = { ok: true } as KeyResult,
+  refused = false,
+  terminalClasses = ['gnome-terminal'],
+  keyboard = new Map<string, number>(),
+} = {}) {
   const log: string[] = [];
   const note = (message: unknown) => void log.push(String(message));
   const platform = createLinuxAdapter({
@@ -55,7 +63,7 @@ function adapter({ keys = { ok: true } as KeyResult, refused = false, terminalCl
       activeWindow: () => 0,
       keyIsDown: () => false,
       loadError: () => null,
-      chordKeycodes: () => keys,
+      chordKeycodes: (chord) => ({ ok: true, codes: chord.split('+').map((name) => keyboard.get(name) ?? 0) }),
     },
   });
   return { platform, log };
@@ -130,6 +138,25 @@ describe('sending keys', () => {
     calls();
     expect(await platform.sendChord('ctrl+shift+v')).toMatchObject({ ok: true, method: 'ydotool' });
     expect(calls()).toEqual(['ydotool', 'key', ...keys]);
+  });
+
+  it.each([
+    ['codes', '', ['29:1', '21:1', '21:0', '29:0']],
+    ['names', '[ "$1" = key ] || exit 1', ['ctrl+y']],
+  ])('undoes with the key that is a Z on a German keyboard, told by %s', async (_name, script, keys) => {
+    session({ WAYLAND_DISPLAY: 'wayland-0' });
+    tool('ydotool', script);
+    const { platform } = adapter({ keyboard: GERMAN });
+    await platform.sendUndo();
+    expect(calls().slice(-keys.length)).toEqual(keys);
+  });
+
+  it('types through ydotool only what arrives as it is', async () => {
+    session({ WAYLAND_DISPLAY: 'wayland-0' });
+    tool('ydotool');
+    const { platform } = adapter({ keyboard: GERMAN });
+    const typed = ['zoo', 'é', 'oo 1\n'].map(async (text) => (await platform.typeText(text)).ok);
+    expect(await Promise.all(typed)).toEqual([false, false, true]);
   });
 
   it('promises to paste on Wayland once ydotool reaches its device', async () => {

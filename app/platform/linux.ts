@@ -20,7 +20,7 @@ const typeTimeoutMs = (text: string) => 30_000 + text.length * 50;
 
 export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
   const { logger, x11Input } = ctx;
-  const ydotool = createYdotool();
+  const ydotool = createYdotool(x11Input);
   let classNameMissing = false;
   let soundPlayer: string | undefined;
 
