@@ -61,7 +61,7 @@ export function start(launched: Launched): void {
   });
   shell.app.onSecondLaunch((commandLine) => {
     // For a shortcut of the system's own, where it lets programs have none.
-    if (commandLine.includes('--toggle')) dictation.recording.toggleRecording();
+    if (commandLine.includes('--toggle')) triggers.byClick(dictation.recording.toggleRecording)();
     else mainWindow.show();
   });
   shell.app.onActivated(mainWindow.show);

@@ -259,7 +259,7 @@ export function createTriggers(ports: TriggerPorts) {
      * Where that can't be known it never equals itself.
      */
     touches: (): number => (listener.uiohookStarted() ? touches - shortcuts.presses() : Number.NaN),
-    /** For what a click on our own pill starts and ends. */
+    /** For what a press that we hear of otherwise starts and ends: a click on our own pill, a shortcut of the system's. */
     byClick: (act: () => void) => () => {
       touches -= 1;
       act();

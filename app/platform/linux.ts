@@ -14,6 +14,8 @@ import { createYdotool, isYdotoolChord } from './ydotool';
 const SOUND_PLAYERS = ['pw-play', 'paplay', 'aplay'];
 /** A keyboard set to Cyrillic alone has no V. `xdotool` lends it one, but takes it back before some programs look. */
 const PASTE_WITHOUT_V = 'shift+Insert';
+/** On Wayland no program takes the focus by itself, and the key listener hears when the person moves it. */
+const WHERE_THE_PERSON_IS = 1;
 const FOCUS_TIMEOUT_MS = 1500;
 /** `ydotool` takes 40 ms a key. Stopped on the way, a long text would stand there half written. */
 const typeTimeoutMs = (text: string) => 30_000 + text.length * 50;
@@ -133,7 +135,10 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       pastesSelection(windowClass) ? PASTE_SELECTION : pasteChordFor(windowClass, ctx.settings()),
     focusedWindowClass,
     programInFront,
-    focusedWindow: () => (onX11() ? x11Input.activeWindow() : 0),
+    focusedWindow() {
+      if (onX11()) return x11Input.activeWindow();
+      return sessionType() === 'wayland' ? WHERE_THE_PERSON_IS : 0;
+    },
     clearModifiers() {
       if (onX11()) x11Input.clearModifiers();
     },
