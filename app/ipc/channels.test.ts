@@ -47,6 +47,7 @@ const note = { id: 'n1', title: '', body: 'Milk' };
 const noProfessions = twice({ selected: '', selected_ids: [], max_selected: 4, options: [] });
 const noTerms = twice({ total: 0, terms: [], excluded: [] });
 const noProfile = twice({ about: '', banned_words: [] });
+const day = { unit: 'day', start: '2025-11-09', end: '2025-11-09', today: '2025-11-09' };
 const card = { archetype: 'The wit', axes: { humor: 5 } };
 const tz = encodeURIComponent(Intl.DateTimeFormat().resolvedOptions().timeZone);
 
@@ -151,8 +152,8 @@ const CASES: Record<string, Case> = {
   'insights-activity': {
     payload: { unit: 'day', anchor: '2025-11-09', weekStart: 7 },
     request: `GET /v1/insights/activity?unit=day&tz=${tz}&week_start=7&anchor=2025-11-09`,
-    answer: { unit: 'day' },
-    reply: { activity: { unit: 'day' } },
+    answer: { ...day, buckets: [] },
+    reply: { activity: { ...day, buckets: [] } },
     empty: { activity: null },
   },
   'get-portrait': {
@@ -171,8 +172,8 @@ const CASES: Record<string, Case> = {
 
   'professions-get': {
     request: 'GET /v1/profession',
-    answer: { selected_ids: ['doctor'] },
-    reply: { body: { selected_ids: ['doctor'] } },
+    answer: { options: [], selected_ids: ['doctor'] },
+    reply: { body: { options: [], selected_ids: ['doctor'] } },
     empty: noProfessions,
   },
   'professions-put': {
@@ -196,7 +197,12 @@ const CASES: Record<string, Case> = {
     reply: { body: {} },
     empty: noTerms,
   },
-  'writing-profile-get': { request: 'GET /v1/writing-profile', reply: { body: {} }, empty: noProfile },
+  'writing-profile-get': {
+    request: 'GET /v1/writing-profile',
+    answer: { banned_words: ['synergy'] },
+    reply: { body: { banned_words: ['synergy'] } },
+    empty: noProfile,
+  },
   'writing-profile-put': {
     payload: { about: null },
     request: 'PUT /v1/writing-profile',

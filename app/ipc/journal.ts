@@ -144,7 +144,8 @@ export function journalHandlers(ports: JournalPorts): Pick<RequestHandlers, Jour
   };
 }
 
-const isActivity = (answer: Partial<Activity>): answer is Activity => Object.keys(answer).length > 0;
+const isActivity = (answer: Partial<Activity>): answer is Activity =>
+  Boolean(answer.start && answer.end && answer.today && Array.isArray(answer.buckets));
 
 function activityQuery({ unit, anchor, weekStart }: { unit?: unknown; anchor?: unknown; weekStart?: unknown }) {
   const start = Number(weekStart);

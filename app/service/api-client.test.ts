@@ -22,7 +22,7 @@ const partsOf = (options: RequestOptions | undefined) =>
 
 describe('the catalogue', () => {
   it('encodes ids as one path segment and queries as the service reads them', async () => {
-    const { client, asked } = recorded();
+    const { client, asked } = recorded(() => ({ items: [] }));
     await client.noteDelete('b', 't', 'a/b c');
     await client.searchHistory('b', 't', 'two words', '');
     await client.professionTerms('b', 't', { id: 'law', q: 'two words', offset: 0, limit: 200 });
@@ -41,6 +41,21 @@ describe('the catalogue', () => {
       'GET /v1/history?limit=50',
       'GET /v1/insights/activity?unit=day&tz=&week_start=1',
     ]);
+  });
+
+  it.each([
+    ['a text of somebody on the way', { detail: 'upstream ok' }],
+    ['no answer', null],
+    ['an answer without its list', { error: 'maintenance' }],
+  ])('takes %s for a lost connection, where a whole list would be saved over it', async (_, answer) => {
+    const { client } = recorded(() => answer);
+    for (const asking of [
+      client.getDictionary('b', 't'),
+      client.putDictionary('b', 't', ['Ada']),
+      client.writingProfile('b', 't'),
+    ]) {
+      await expect(asking).rejects.toThrow('network error');
+    }
   });
 
   it('gives a long recording more time, and builds the forms in the order the service reads', async () => {

@@ -1,6 +1,6 @@
 import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
-import { ApiError } from './answers';
+import { ApiError, NETWORK_ERROR } from './answers';
 import { type ApiRequest, dictatePatienceMs, type Method, pathSegment, type RequestOptions } from './api-request';
 import { type DictateParams, dictateFields, formOf } from './dictation-form';
 
@@ -14,6 +14,16 @@ const CLIPBOARD = { timeoutMs: 8000 };
 const WRITING = { timeoutMs: 60_000 };
 
 const id = pathSegment;
+
+const isBareText = (answer: unknown) =>
+  isRecord(answer) && typeof answer.detail === 'string' && Object.keys(answer).length === 1;
+
+/** Without its list an answer is none: the list would look empty, and one new word would be saved in place of all. */
+async function holding(field: string, answering: Promise<unknown>): Promise<unknown> {
+  const answer = await answering;
+  if (!isRecord(answer) || !Array.isArray(answer[field])) throw new Error(NETWORK_ERROR);
+  return { ...answer, [field]: answer[field].filter((item) => item !== null) };
+}
 
 /** Blanks become %20; empty values are left to the caller. */
 const uriQuery = (values: Readonly<Record<string, string>>) =>
@@ -39,11 +49,17 @@ export function createApiClient(apiRequest: ApiRequest) {
     (method: Method) =>
     (base: string, token: string, path: string, options: RequestOptions = {}) =>
       apiRequest(base, method, path, { token, ...options });
-  const get = call('GET');
+  const read = call('GET');
   const post = call('POST');
   const put = call('PUT');
   const patch = call('PATCH');
   const remove = call('DELETE');
+  /** Whatever is read comes as JSON. Other text is a cut answer, or not the service's own. */
+  async function get(...asked: Parameters<typeof read>) {
+    const answer = await read(...asked);
+    if (isBareText(answer)) throw new Error(NETWORK_ERROR);
+    return answer;
+  }
   /** Signing in never shows the token of the session that it may replace. */
   const signIn = (base: string, path: string, json: Json) => apiRequest(base, 'POST', path, { json });
 
@@ -99,7 +115,10 @@ export function createApiClient(apiRequest: ApiRequest) {
     solve: (base: string, token: string, json: Json) => post(base, token, '/v1/solve', { json }),
 
     history: (base: string, token: string, limit?: unknown) =>
-      get(base, token, `/v1/history?limit=${typeof limit === 'number' && Number.isFinite(limit) ? limit : 50}`),
+      holding(
+        'items',
+        get(base, token, `/v1/history?limit=${typeof limit === 'number' && Number.isFinite(limit) ? limit : 50}`),
+      ),
     deleteHistoryItem: (base: string, token: string, item: string) => remove(base, token, `/v1/history/${id(item)}`),
     clearHistory: (base: string, token: string) => remove(base, token, '/v1/history'),
     editHistory: (base: string, token: string, item: string, finalText: string) =>
@@ -110,15 +129,15 @@ export function createApiClient(apiRequest: ApiRequest) {
     historyAppsSet: (base: string, token: string, items: readonly { id: string; app: unknown }[]) =>
       post(base, token, '/v1/history/apps', { json: { items } }),
 
-    getDictionary: (base: string, token: string) => get(base, token, '/v1/dictionary'),
+    getDictionary: (base: string, token: string) => holding('terms', get(base, token, '/v1/dictionary')),
     putDictionary: (base: string, token: string, terms: readonly string[]) =>
-      put(base, token, '/v1/dictionary', { json: { terms } }),
+      holding('terms', put(base, token, '/v1/dictionary', { json: { terms } })),
     addDictionaryTerm: (base: string, token: string, term: string) =>
       post(base, token, '/v1/dictionary/term', { json: { term } }),
     lexicon: (base: string, token: string) => get(base, token, '/v1/lexicon'),
     forgetLexicon: (base: string, token: string) => remove(base, token, '/v1/lexicon'),
 
-    professions: (base: string, token: string) => get(base, token, '/v1/profession'),
+    professions: (base: string, token: string) => holding('options', get(base, token, '/v1/profession')),
     /** Always the full choice: an empty list clears it, a missing one would not. */
     putProfessions: (base: string, token: string, professions: readonly string[]) =>
       put(base, token, '/v1/profession', { json: { professions } }),
@@ -133,7 +152,7 @@ export function createApiClient(apiRequest: ApiRequest) {
     setProfessionTermExcluded: (base: string, token: string, term: string, excluded: boolean) =>
       post(base, token, '/v1/profession/terms/excluded', { json: { term, excluded } }),
 
-    writingProfile: (base: string, token: string) => get(base, token, '/v1/writing-profile'),
+    writingProfile: (base: string, token: string) => holding('banned_words', get(base, token, '/v1/writing-profile')),
     putWritingProfile: (base: string, token: string, changed: Json) =>
       put(base, token, '/v1/writing-profile', { json: changed }),
     styleProfile: (base: string, token: string) => get(base, token, '/v1/style-profile'),
@@ -157,7 +176,7 @@ export function createApiClient(apiRequest: ApiRequest) {
     models: (base: string, token: string) => get(base, token, '/v1/model'),
     setModel: (base: string, token: string, family: string) => put(base, token, '/v1/model', { json: { family } }),
 
-    notes: (base: string, token: string) => get(base, token, '/v1/notes'),
+    notes: (base: string, token: string) => holding('notes', get(base, token, '/v1/notes')),
     noteCreate: (base: string, token: string, note: Json) => post(base, token, '/v1/notes', { json: note }),
     noteUpdate: (base: string, token: string, note: string, changed: Json) =>
       patch(base, token, `/v1/notes/${id(note)}`, { json: changed }),

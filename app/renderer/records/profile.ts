@@ -16,12 +16,15 @@ export type Profile = ReturnType<typeof createProfile>;
 const BANNED_MAX_SENT = 200;
 const BANNED_MAX_KEPT = 50;
 
+const NOTHING: WritingProfile = { about: '', banned_words: [] };
+
 type Told = Awaited<ReturnType<MurvoBridge['getWritingProfile']>>;
-function profileIn(answer: Told | null): Answer<WritingProfile> {
+/** What the answer leaves out is as it was. */
+function profileIn(answer: Told | null, before: WritingProfile): Answer<WritingProfile> {
   if (!answer?.ok) return answer ?? NO_ANSWER;
   const { about, banned_words: banned } = answer.body;
-  const words = Array.isArray(banned) ? banned.map(String) : [];
-  return { ok: true, value: { about: typeof about === 'string' ? about : '', banned_words: words } };
+  const words = Array.isArray(banned) ? banned.map(String) : before.banned_words;
+  return { ok: true, value: { about: typeof about === 'string' ? about : before.about, banned_words: words } };
 }
 
 /** A typed list as its words. A space parts nothing: what is banned may be a phrase. */
@@ -38,8 +41,8 @@ export const bannedPieces = (raw: string) =>
  * `editAbout`; what was typed stays, whatever is read meanwhile, until `saveAbout` has it at the service.
  */
 export function createProfile({ api, ask }: ProfilePorts) {
-  const profile = createWhole<WritingProfile>('writing profile', { about: '', banned_words: [] }, async () =>
-    profileIn(await ask(() => api.getWritingProfile())),
+  const profile = createWhole<WritingProfile>('writing profile', NOTHING, async () =>
+    profileIn(await ask(() => api.getWritingProfile()), NOTHING),
   );
   let typed: string | null = null;
   let saves = 0;
@@ -47,7 +50,8 @@ export function createProfile({ api, ask }: ProfilePorts) {
   const isAboutChanged = () => about() !== profile.value().about;
 
   /** Only its own half of the record goes out: the other may have been edited a moment ago. */
-  const save = async (patch: Partial<WritingProfile>) => profileIn(await ask(() => api.saveWritingProfile(patch)));
+  const save = async (patch: Partial<WritingProfile>, before: WritingProfile) =>
+    profileIn(await ask(() => api.saveWritingProfile(patch)), { ...before, ...patch });
   const changeBanned = (change: (words: string[]) => string[]) =>
     profile.change({
       overwrites: true,
@@ -55,7 +59,7 @@ export function createProfile({ api, ask }: ProfilePorts) {
         const words = change(before.banned_words);
         return words.length === before.banned_words.length ? before : { ...before, banned_words: words };
       },
-      send: ({ banned_words }) => save({ banned_words }),
+      send: (next) => save({ banned_words: next.banned_words }, next),
     });
 
   return {
@@ -79,7 +83,7 @@ export function createProfile({ api, ask }: ProfilePorts) {
       const sent = about();
       if (!isAboutChanged()) return { ok: true, value: profile.value() };
       saves++;
-      const answer = await profile.change({ send: () => save({ about: sent }) });
+      const answer = await profile.change({ send: (before) => save({ about: sent }, before) });
       saves--;
       // The service has its own form of the text, but what was typed since stays.
       if ((answer.ok && typed === sent) || (saves === 0 && !isAboutChanged())) typed = null;
