@@ -13,13 +13,15 @@ export interface InsightsPorts {
 export type StatisticsRecords = ReturnType<typeof createInsights>;
 
 const MONDAY = 1;
+/** Figures that go and come back at once only flicker. */
+const STAYS_MS = 400;
 
 /**
  * What the service has counted of the person's dictations; nothing here is ever changed.
  *
  * Each figure has its own read, and keeps what it had when that fails: `hasFailed` tells. The period is the calendar's: `setUnit`
- * and `stepPeriod` choose one, and `activity()` is null until the figures of just that period are there; `hasPeriodFailed()`
- * tells that they could not be read.
+ * and `stepPeriod` choose one, and `activity()` is null until the figures of just that period are there; `shownActivity()` has
+ * the former ones for a moment longer. `hasPeriodFailed()` tells that they could not be read.
  */
 export function createInsights({ api, ask }: InsightsPorts) {
   function figure<Value>(name: string, read: () => Promise<Answer<Value> | null>) {
@@ -37,8 +39,10 @@ export function createInsights({ api, ask }: InsightsPorts) {
   let anchor = '';
   let told: { key: string; activity: Activity } | null = null;
   let isLost = false;
+  let staying: ReturnType<typeof setTimeout> | undefined;
   const key = () => `${unit} ${anchor}`;
   const activity = () => (told?.key === key() ? told.activity : null);
+  const shownActivity = () => activity() ?? (staying && !isLost && told ? told.activity : null);
 
   async function loadActivity(): Promise<void> {
     const asked = key();
@@ -52,12 +56,17 @@ export function createInsights({ api, ask }: InsightsPorts) {
   function goTo(day: string) {
     anchor = day;
     isLost = false;
+    clearTimeout(staying);
+    staying = setTimeout(() => {
+      staying = undefined;
+      periodChanged.tell();
+    }, STAYS_MS);
     periodChanged.tell();
     return loadActivity();
   }
 
   const canStep = (step: -1 | 1) => {
-    const { start = '', end = '', first_date: first, today } = activity() ?? {};
+    const { start = '', end = '', first_date: first, today } = shownActivity() ?? {};
     return step < 0 ? Boolean(first && start > first) : Boolean(today && end < today);
   };
 
@@ -82,6 +91,7 @@ export function createInsights({ api, ask }: InsightsPorts) {
 
     unit: () => unit,
     activity,
+    shownActivity,
     hasPeriodFailed: () => isLost && !activity(),
     onPeriod: periodChanged.hear,
     loadActivity,

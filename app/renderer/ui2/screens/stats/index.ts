@@ -35,21 +35,21 @@ export const joinStats: Join = (u2) => {
   const texts = (): readonly HistoryEntry[] | null =>
     journal.fullHist() ?? (journal.readAt() > 0 && journal.historyItems().length === 0 ? journal.historyItems() : null);
 
-  /** A thousand texts take their time: the screen is drawn first, and the same is never counted twice. */
+  /** A thousand texts take their time: the former counts are drawn first, and the same is never counted twice. */
   function counts(): Counted | null {
-    const [period, entries] = [records.activity(), texts()];
+    const [period, entries] = [records.shownActivity(), texts()];
     if (!period || !entries) return null;
     const from = [period.start, period.end, entries, dictionary.dictionaryTerms(), profile.bannedWords()] as const;
     if (!counted || from.some((part, at) => part !== counted?.from[at])) {
       clearTimeout(counting);
       counting = setTimeout(() => {
         const said = inPeriod(entries, period);
-        counted = { from, result: { did: periodDid(said, from[3], from[4]), phrase: periodPhrase(said) } };
+        const [did, phrase] = [periodDid(said, from[3], from[4]), periodPhrase(said)];
+        counted = { from, result: { unit: period.unit, did, phrase } };
         redraw();
       });
     }
-    const isThisPeriod = counted?.from[0] === period.start && counted.from[1] === period.end;
-    return isThisPeriod && counted ? counted.result : null;
+    return counted?.result ?? null;
   }
 
   function read() {

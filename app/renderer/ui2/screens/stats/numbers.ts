@@ -28,6 +28,7 @@ interface Deed {
 
 /** What was counted in the person's own texts of the period; null while that is not known. */
 export interface Counted {
+  unit: Unit;
   did: PeriodCounts;
   phrase: FrequentPhrase | null;
 }
@@ -71,7 +72,7 @@ export function createNumbers(u2: U2) {
     }
     const { bars, largest } = periodView(activity, u2);
     return html`
-      <ul class="chart is-${records.unit()}">${bars.map(({ value, label }) => bar(value, label, largest))}</ul>`;
+      <ul class="chart is-${activity?.unit}">${bars.map(({ value, label }) => bar(value, label, largest))}</ul>`;
   }
 
   function periodCard(activity: Activity | null) {
@@ -101,24 +102,24 @@ export function createNumbers(u2: U2) {
       </section>`;
   }
 
-  const during = () => tr(UNITS.find(({ unit }) => unit === records.unit())?.during ?? '');
+  const during = ({ unit }: Counted) => tr(UNITS.find((one) => one.unit === unit)?.during ?? '');
 
-  function phraseCard(phrase: FrequentPhrase | null | undefined) {
-    if (!phrase) {
+  function phraseCard(counted: Counted | null) {
+    if (!counted?.phrase) {
       const words = (records.frequentWords.value() ?? []).slice(0, WORDS_SHOWN).filter(Boolean);
       return html`
         <section class="card said-most">
           <p class="cap">${tr('Ваши частые слова')}</p><q>${words.join(' · ') || '—'}</q><p class="ss">${tr('По вашим диктовкам.')}</p>
         </section>`;
     }
-    const { text, times, languages } = phrase;
+    const { text, times, languages } = counted.phrase;
     const said = u2.plural(
       times,
       ...(['Сказано %1 раз', 'Сказано %1 раза', 'Сказано %1 раз', 'Said %1 time', 'Said %1 times'] as const),
     );
     return html`
       <section class="card said-most">
-        <p class="cap">${tr('Ваша частая фраза %1', during())}</p>
+        <p class="cap">${tr('Ваша частая фраза %1', during(counted))}</p>
         <q dir="auto">«${text.charAt(0).toUpperCase() + text.slice(1)}»</q>
         <p class="ss">${tr(said, fmtN(times))}${languages > 1 ? `, ${tr('на %1 языках', languages)}` : nothing}.</p>
       </section>`;
@@ -206,7 +207,7 @@ export function createNumbers(u2: U2) {
   const deedsCard = (insights: Insights, counted: Counted | null) => html`
     <section class="card done">
       <header>
-        <p class="cap">${counted ? tr('Что Murvo сделал %1', during()) : tr('Что Murvo сделал')}</p>
+        <p class="cap">${counted ? tr('Что Murvo сделал %1', during(counted)) : tr('Что Murvo сделал')}</p>
         <span class="count">${tr('наведите — что это')}</span>
       </header>
       <ul>
@@ -218,13 +219,13 @@ export function createNumbers(u2: U2) {
     </section>`;
 
   return (insights: Insights, counted: Counted | null): TemplateResult => {
-    const activity = records.activity();
+    const activity = records.shownActivity();
     return html`
       <div class="stats">
         ${monthView(insights)}
         <div class="uneven">
           ${periodCard(activity)}
-          <div class="pile">${phraseCard(counted?.phrase)}${languagesCard(insights)}</div>
+          <div class="pile">${phraseCard(counted)}${languagesCard(insights)}</div>
         </div>
         ${recordsCard(insights)}
         <div class="uneven is-turned">${appsCard()}${deedsCard(insights, counted)}</div>
