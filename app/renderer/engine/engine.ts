@@ -101,6 +101,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     uiLang: language.uiLang,
     findText: (key) => murvoT(language.uiLang(), key),
   });
+  language.onChange(records.languageChanged);
   const home = createHome({
     ...shown,
     journal: records.journal,

@@ -85,6 +85,8 @@ export function createRecords({ api, ...ports }: RecordsPorts) {
     traits,
     insights,
     passport: createPassport({ api, ask, changed: learned }),
+    /** What the service words for the person. */
+    languageChanged: () => Promise.all([traits.followLanguage(), persona.followLanguage()]),
     /** Everything that was brought into the account from a file. */
     imported: () => Promise.all([learned(), journal.loadHistory(), notes.loadNotes()]),
   };

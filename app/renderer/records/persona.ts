@@ -86,9 +86,12 @@ export function createPersona({ api, ask, uiLang }: PersonaPorts) {
     changed.tell();
   }
 
-  async function startPersonaQuiz(): Promise<boolean> {
+  async function readQuiz(): Promise<readonly QuizCard[]> {
     const answer = await ask(() => api.personaQuiz(uiLang()));
-    const cards = answer?.ok ? answer.cards : [];
+    return answer?.ok ? answer.cards : [];
+  }
+  async function startPersonaQuiz(): Promise<boolean> {
+    const cards = await readQuiz();
     if (persona() || quiz) return true;
     if (cards.length > 0) setQuiz({ cards, index: 0, picks: [] });
     return cards.length > 0;
@@ -152,6 +155,11 @@ export function createPersona({ api, ask, uiLang }: PersonaPorts) {
     /** The last one stays while the picks are on their way. */
     quizCard: () => quiz?.cards[Math.min(quiz.index, quiz.cards.length - 1)],
     startPersonaQuiz,
+    /** The same questions in the window's new language. */
+    async followLanguage(): Promise<void> {
+      const cards = quiz ? await readQuiz() : [];
+      if (quiz && cards.length === quiz.cards.length) setQuiz({ ...quiz, cards });
+    },
     /** Only where the service truly has no card. */
     async offerQuiz(): Promise<void> {
       if (kept.isKnown() && !kept.hasFailed() && !persona() && !quiz) await startPersonaQuiz();

@@ -55,7 +55,12 @@ const newRound = (items: QuizRound['items'] = [], saved = false): QuizRound => (
  * whose round stays as it is until the service has it. The count of the day's questions follows each answer.
  */
 export function createTraits({ api, ask, uiLang }: TraitsPorts) {
-  const here = () => ({ count: 5, localDate: localDate(), lang: uiLang() });
+  /** The language of the newest request; empty before the first. */
+  let askedIn = '';
+  const here = () => {
+    askedIn = uiLang();
+    return { count: 5, localDate: localDate(), lang: askedIn };
+  };
   const profile = createWhole<TraitsProfile | null>('traits', null, async () =>
     profileIn(await ask(() => api.traitsProfile(here()))),
   );
@@ -89,6 +94,13 @@ export function createTraits({ api, ask, uiLang }: TraitsPorts) {
     hasFailed: profile.hasFailed,
     onChange: profile.onChange,
     loadTraits: profile.load,
+    /** The questions are in the window's language. */
+    async followLanguage(): Promise<void> {
+      if (!askedIn || askedIn === uiLang()) return;
+      await profile.load();
+      // That read may have been out already.
+      if (askedIn !== uiLang()) await profile.load();
+    },
 
     /** Null while nobody has told of them: silence is better than a wrong reminder. */
     daily: () => daily,

@@ -118,6 +118,26 @@ it('asks the last question again when the answers could not be saved, and sends 
   ]);
 });
 
+it('asks again for questions that were still on their way in the former language', async () => {
+  const reading = answeredLater<object>();
+  let spoken = 'en';
+  const traits = createTraits({
+    api: bridge<TraitsPorts['api']>({ traitsProfile: reading.method }),
+    ask,
+    uiLang: () => spoken,
+  });
+  traits.loadTraits();
+  await later();
+  spoken = 'de';
+  traits.followLanguage();
+  reading.answer(0, { ok: true, body: { next: [{ id: 'a', text: 'I plan ahead.' }] } });
+  await later();
+  reading.answer(1, { ok: true, body: { next: [{ id: 'a', text: 'Ich plane voraus.' }] } });
+  await later();
+  expect(traits.traitsData()?.next?.[0]?.text).toBe('Ich plane voraus.');
+  expect(reading.method.mock.calls).toMatchObject([[{ lang: 'en' }], [{ lang: 'de' }]]);
+});
+
 it('postpones what was left open in a round, and keeps a round that could not be saved', async () => {
   const next = ['a', 'b', 'c'].map((id) => ({ id, text: id }));
   const traitsAnswers = vi.fn(async (): Promise<object> => REFUSED);
