@@ -195,7 +195,7 @@ export function mountSheet(engine: Engine): void {
     const notice = notices.notice();
     const isCovered = words.hasSheet() || you.hasQuiz() || profile.isOpen();
     return html`
-      <header class="sheet-bar" ?inert=${isCovered}>
+      <header class="sheet-bar ${isInsideApp(panel) ? 'is-inside' : ''}" ?inert=${isCovered}>
         <b class="brand">MURVO</b>
         ${isInsideApp(panel) ? insideView() : html`<span class="grow"></span>`}
         <div class="wbtns">
@@ -205,7 +205,9 @@ export function mountSheet(engine: Engine): void {
         </div>
       </header>
       <main id="panel-${panel}" class="panel" ?inert=${isCovered}>${panelView(panel)}</main>
-      <p id="notice" class="toast ${notice?.isError ? 'is-err' : ''}" role="status" ?hidden=${!notice}>${notice?.text}</p>
+      <p id="notice" class="toast ${notice?.isError ? 'is-err' : ''}" role="status" ?hidden=${!notice}>
+        ${icon(notice?.isError ? 'alert' : 'check')}<span>${notice?.text}</span>
+      </p>
       ${languages.view()} ${favourites.view()} ${profile.view()} ${notes.menuView()} ${words.sheetView()} ${you.quizView()}
       ${questionView()}`;
   }
