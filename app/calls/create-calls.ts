@@ -70,6 +70,11 @@ export function createCalls(ports: CallsPorts): Calls {
     },
   });
 
+  function stop(): void {
+    session.callsStop();
+    core.pushState();
+  }
+
   return {
     ...session,
     ...replies,
@@ -83,17 +88,18 @@ export function createCalls(ports: CallsPorts): Calls {
     callsSummary: assistant.callsSummary,
     callsAsk: assistant.callsAsk,
     callsOnScreen: () => current() !== null && settings.current().callsOverlay,
-    stop() {
-      session.callsStop();
-      core.pushState();
-    },
+    stop,
 
     duckChanged: dubbing.duckChanged,
     replyLanguageChanged: replies.replyLanguageChanged,
     cloudTurnedOn: cloud.refresh,
 
     accountChanged() {
-      if (current()) dubbing.applyDub();
+      const run = current();
+      if (!run) return;
+      const owner = ports.session.owner();
+      if (owner === null || owner === run.owner) dubbing.applyDub();
+      else stop();
     },
     endAll() {
       const flush = () => shown && callsLog().flush();

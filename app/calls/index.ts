@@ -54,7 +54,10 @@ export interface CallSubtitles {
 export interface CallEnds {
   /** At the quit. The process ends right after it: a promise would come too late, and does not compile. */
   endAll(): undefined;
-  /** Without the service a call may have lost the voice that its sound was turned down for. */
+  /**
+   * Without the service a call may have lost the voice that its sound was turned down for; and nobody's goes on when
+   * somebody else has signed in.
+   */
   accountChanged(): void;
   /** A run was killed in a call, and the person may hear nothing since. */
   hasSoundLeft(): boolean;

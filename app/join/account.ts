@@ -14,6 +14,7 @@ import { createAttachments } from '../service/attachments';
 import { createAuthedCall } from '../service/replies';
 import { createFetchSound } from '../service/sound-request';
 import { createWordsCalls } from '../service/words-calls';
+import type { AccountState } from '../shared/account';
 import { createSoundFiles } from '../shell/local-files';
 import type { AccountParts, Base, Late } from './program';
 
@@ -57,7 +58,12 @@ export function joinAccount(made: Base, late: Late): AccountParts {
     reportLocal: () => late().dictation.reportLocal(),
     warmLocal: () => late().dictation.warmLocal(),
   });
-  const signIn = createSignIn({ logger, texts, apiClient, session, settings, account });
+  /** On the person's own wish. Whoever the service signs out may soon be back, and finds their call going on. */
+  function signOut(next: AccountState) {
+    late().calls.stop();
+    account.signOut(next);
+  }
+  const signIn = createSignIn({ logger, texts, apiClient, session, settings, account: { ...account, signOut } });
   const googleSignIn = createGoogleSignIn({
     logger,
     texts,

@@ -7,8 +7,7 @@ import { toldEar } from '../service/told-ear';
 const heard: string[] = [];
 const test = plain
   .override('serviceOptions', { ear: toldEar(() => heard.shift() ?? '') })
-  // The subtitles would stand over the window's lower edge.
-  .override('settings', { welcomed: true, uiLanguage: 'en', callsCloud: true, callsTo: 'en', callsOverlay: false });
+  .override('settings', { welcomed: true, uiLanguage: 'en', callsCloud: true, callsTo: 'en' });
 
 test('shows a call line by line, answers questions while the next one is typed, and keeps it', async ({
   desktop,
@@ -38,6 +37,13 @@ test('shows a call line by line, answers questions while the next one is typed, 
   heard.push('go forward ten meters by friday');
   await sound.play(SPEECH);
   await shows('#calls-lines', 'Geh vorwärts zehn Meter');
+
+  // A dictation into another program leaves the call before the person's eyes.
+  await input.press('ctrl', 'space');
+  await murvo.waitForLog('recording started');
+  await input.press('ctrl', 'space');
+  await murvo.pill.until('document.body.innerText.includes("Geh vorwärts zehn Meter")');
+  expect(await main.evaluate('U2.screen()')).toBe('calls');
 
   const asked = '/v1/calls/cloud/ask';
   service.control.script({ path: asked, delayMs: 1500 });

@@ -102,7 +102,8 @@ export function createAssistant(ways: AssistantWays): Assistant {
   }
 
   function sumUpLater(id: string): void {
-    const isUnwanted = () => !ways.cloudWanted() || settings.current().privateByDefault;
+    const owner = session.owner();
+    const isUnwanted = () => !ways.cloudWanted() || settings.current().privateByDefault || session.owner() !== owner;
     if (isUnwanted() || process.env.MURVO_CALLS_SUMMARY === '0') return;
     const sum = () => {
       const call = callsLog().read(id);

@@ -1,3 +1,4 @@
+import type { SessionKeeper } from '../../account/session';
 import type { Background } from '../../core/background';
 import type { Logger } from '../../core/logger';
 import type { SettingsKeeper } from '../../core/settings';
@@ -23,7 +24,7 @@ export interface CallsPorts {
   detectorModel: string;
   sound: SoundServer;
   settings: Pick<SettingsKeeper, 'current' | 'saveSettings'>;
-  session: { token(): string | null };
+  session: Pick<SessionKeeper, 'token' | 'owner'>;
   deviceIdentity: { current(): string | undefined };
   apiRequest: ApiRequest;
   apiClient: Pick<ApiClient, 'noteCreate'>;

@@ -79,6 +79,7 @@ export function createRun(ports: RunPorts, { session, startTier, detector }: Run
   const run: CallRun = {
     id,
     session,
+    owner: ports.session.owner(),
     capture,
     isOn: () => capture.state().on,
     isShown: () => ports.shown() === run,

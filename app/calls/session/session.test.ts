@@ -52,6 +52,18 @@ it.each<[why: string, world: Partial<World>, error: string]>([
   expect(calls.callsStop().on).toBe(false);
 });
 
+it('goes on for whoever comes back after a sign-out, and never in another name', () => {
+  const { calls, world, told } = startCalls();
+  calls.callsStart();
+  const on = [null, 'ada', 'bob'].map((owner) => {
+    world.owner = owner;
+    calls.accountChanged();
+    return calls.callsStatus().on;
+  });
+  expect(on).toEqual([true, true, false]);
+  expect(told('calls-state').at(-1)).toMatchObject({ on: false });
+});
+
 it('never mixes a call’s last words with those of the next one', async () => {
   const waiting: (() => void)[] = [];
   const slow = (text: string) => new Promise<{ text: string }>((done) => waiting.push(() => done({ text })));

@@ -24,6 +24,7 @@ export interface World {
   isLinux: boolean;
   /** What the service answers; null: nobody is signed in. */
   service: ((path: string, asked: RequestOptions) => Promise<unknown>) | null;
+  owner: string | null;
   /** The languages that have a voice. What it says lasts two seconds. */
   voices: readonly string[];
   /** Else one that only brings what `play` plays. */
@@ -100,6 +101,7 @@ export function startCalls(given: Partial<World> = {}) {
     translate: async (text) => ({ text: `[${text}]` }),
     isLinux: true,
     service: null,
+    owner: 'ada',
     voices: [],
     ...given,
   };
@@ -142,7 +144,7 @@ export function startCalls(given: Partial<World> = {}) {
       current: () => settings,
       saveSettings: (changes) => Object.assign(settings, changes),
     },
-    session: { token },
+    session: { token, owner: () => world.owner },
     deviceIdentity: { current: () => undefined },
     apiRequest: async (_, __, path, options = {}) => world.service?.(path, options),
     apiClient: { noteCreate: async (_, __, json) => world.service?.('/v1/notes', { json }) },

@@ -17,6 +17,10 @@ export function createReporter(api: Pick<MurvoBridge, 'reportError'>): Report {
 }
 
 export function reportUncaught(page: Window, report: Report): void {
-  page.addEventListener('error', (event) => report('window', event.error ?? event.message));
+  page.addEventListener('error', (event) => {
+    // No failure: observers hear of the rest with the next picture. The page's engine would log it too.
+    if (event.message.startsWith('ResizeObserver loop')) event.preventDefault();
+    else report('window', event.error ?? event.message);
+  });
   page.addEventListener('unhandledrejection', (event) => report('promise', event.reason));
 }

@@ -83,7 +83,8 @@ export const joinHome: Join = (u2: U2) => {
   function listens() {
     notice.drop();
     composer.setTyping(false);
-    if (u2.screen() !== 'home' && !engine.recording.recorder.isForField()) u2.show('home');
+    const isReadingCall = u2.screen() === 'calls' && u2.isInCall();
+    if (u2.screen() !== 'home' && !isReadingCall && !engine.recording.recorder.isForField()) u2.show('home');
     live.begin();
   }
 

@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html';
 import { createScreen } from '../../core/screen';
 import type { Join } from '../../u2';
 import { createAsking } from './asking';
+import { coveredBySubtitles, windowPlace } from './covered';
 import { createFeed } from './feed';
 import { createKept } from './kept';
 import { createKeptCall } from './kept-call';
@@ -16,6 +17,8 @@ declare module '../../u2' {
   interface U2 {
     /** The calls that are kept: opens one over the window, or reads their list again. */
     readonly callsHistory: { open(id: string): Promise<void>; load(): Promise<void> };
+    /** A call is heard now. */
+    isInCall(): boolean;
   }
 }
 
@@ -31,7 +34,7 @@ const LEAD = {
 const KEPT_AFTER_MS = [1000, 8000];
 
 /** Whatever the computer plays, heard and translated: subtitles, voices in both directions, and what remains of it. */
-export const joinCalls: Join<'callsHistory'> = (u2) => {
+export const joinCalls: Join<'callsHistory' | 'isInCall'> = (u2) => {
   const { api, ic, tr } = u2;
   /** None: whichever has something to show. */
   let chosen: Tab | null = null;
@@ -89,8 +92,10 @@ export const joinCalls: Join<'callsHistory'> = (u2) => {
     const key = u2.hotkeyName() || tr('клавишу Murvo');
     const tab = curTab();
     const hasWords = tab === 'live' ? lines.items().length > 0 : kept.count() !== 0;
+    const hasSubtitles = state.isOn() && state.settings().callsOverlay !== false;
+    const covered = hasSubtitles ? coveredBySubtitles(windowPlace()) : 0;
     return html`
-      <div class="cl">
+      <div class="cl" .style=${`--covered: ${covered}px`}>
         <header class="head"><h1 class="grow">${tr('Звонки')}</h1>${goButton()}</header>
         <p class="cl-lead">${tr(state.isCloud() ? LEAD.cloud : LEAD.here)}</p>
         ${pair.pairCard(key)}
@@ -125,6 +130,8 @@ export const joinCalls: Join<'callsHistory'> = (u2) => {
     isBusy: state.isOn,
   });
 
+  window.addEventListener('resize', screen.redraw);
+  window.addEventListener('focus', screen.redraw);
   u2.on('callsLang', state.refresh);
   api.onCallsState(state.setStatus);
   api.onCallsSummary(({ id, summary }) => keptCall.setSummary(id, summary));
@@ -146,5 +153,5 @@ export const joinCalls: Join<'callsHistory'> = (u2) => {
   );
   state.refresh();
 
-  return { callsHistory: { open: keptCall.open, load: kept.load } };
+  return { callsHistory: { open: keptCall.open, load: kept.load }, isInCall: state.isOn };
 };
