@@ -5,7 +5,7 @@ import { SPEECH } from '../desktop/sound';
 import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
 
-test.override({ settings: { listenOn: 'local' } });
+test.override({ settings: { listenOn: 'local', welcomed: true, uiLanguage: 'en' } });
 
 const HEARD = 'Hello from the test model.';
 
@@ -27,6 +27,7 @@ test('this computer hears, writes and pastes without the service, which learns t
   const before = requests.length;
   await speak();
   await until('the text', async () => (await editor.text()) === HEARD);
+  await murvo.main.until('document.querySelector(".rhead").textContent.trim().endsWith("this computer")');
   await until('its report', () => journal().length === 1);
 
   service.control.script({ path: '/*', cut: 'before', times: 0 });

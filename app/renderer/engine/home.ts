@@ -13,8 +13,10 @@ export type VoiceTarget = 'field' | 'compose';
 export interface ResultRecord {
   /** Tells this result from every other: an answer that comes late belongs to one number. */
   readonly number: number;
-  /** The journal's id; empty for typed text. */
+  /** The journal's id; empty for typed text, and for what this computer wrote and the service has yet to hear of. */
   id: string;
+  /** It was typed, not said. */
+  readonly typed?: true;
   raw: string;
   styled: string;
   /** As the journal got it, whatever was made of it since. */

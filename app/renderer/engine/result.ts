@@ -104,6 +104,7 @@ export function createResult(ports: ResultPorts) {
     if (home.resultData()?.number !== before) return false;
     home.setResult({
       id: '',
+      typed: true,
       raw,
       styled: answer.text,
       corrected: answer.corrected ?? '',

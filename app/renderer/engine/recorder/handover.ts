@@ -27,6 +27,7 @@ export interface HandoverPorts {
 export interface LastEar {
   ear: 'local' | 'cloud';
   earMs?: number;
+  /** None where it was written as it was said. */
   writerMs?: number;
 }
 
@@ -93,7 +94,8 @@ export function createHandover(ports: HandoverPorts) {
     const result = answer.ok ? answer.result : null;
     if (ear === 'cloud') lastEar = { ear };
     else {
-      lastEar = result && { ear: result.ear ?? 'local', earMs: result.earMs ?? 0, writerMs: result.writerMs ?? 0 };
+      const { earMs, here, writerMs } = result ?? {};
+      lastEar = result && { ear: result.ear ?? ear, earMs, writerMs: here ? 0 : writerMs };
     }
     const { voice, startedInWindow, putText } = take;
     const standing = stage.isAnswered(take);

@@ -56,6 +56,21 @@ it('lets another model listen until the wanted one is there', () => {
   expect(settings.listenTier).toBe('max');
 });
 
+it('listens with the model that came when the one wanted later did not', async () => {
+  const ear = makeEar();
+  ear.earPick('local');
+  ear.earPick('exact');
+  ear.earPick('max');
+  await vi.waitFor(() => expect(localEarDownload).toHaveBeenCalledTimes(3));
+  await Promise.resolve();
+  const status = statusWith('exact');
+  const broken = { ...status.models, max: model('max', { error: 'checksum mismatch' }) };
+  ear.setStatus({ ...status, models: broken });
+  expect([settings.listenTier, ear.earLocal()]).toEqual(['exact', true]);
+  ear.setStatus(statusWith('fast', 'exact'));
+  expect(settings.listenTier).toBe('exact');
+});
+
 it('does not say that this computer listens when the cloud was chosen meanwhile', () => {
   const ear = makeEar();
   ear.earPick('local');

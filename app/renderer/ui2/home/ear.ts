@@ -31,29 +31,37 @@ export function createEar({ api, settings, saveSettings, changed, tell, complain
   let status: EarStatus | null = null;
   /** Asked for and still on its way; it takes over when it is there. */
   let wanted: Tier | null = null;
-  /** Its download has begun: an error is a new one. */
-  let coming: Tier | null = null;
+  /** Their downloads have begun: an error is a new one. */
+  const coming = new Set<Tier>();
 
   const earWant = () => settings().listenOn === 'local';
   const earTier = () => TIERS.find((tier) => tier === settings().listenTier) ?? 'fast';
   const modelOf = (tier: Tier) => status?.models[tier] ?? null;
   const isInstalled = (tier: Tier) => modelOf(tier)?.installed === true;
 
+  function arrived(tier: Tier) {
+    coming.delete(tier);
+    // Another one may be wanted by now. Until that is there, this one listens rather than none.
+    if (tier !== wanted && isInstalled(earTier())) return;
+    if (tier === wanted) wanted = null;
+    saveSettings({ listenTier: tier });
+    // The cloud may have been chosen while it came down.
+    if (earWant()) tell('Слушает этот компьютер — «%1»', tier);
+  }
+
+  function failed(tier: Tier, error: string) {
+    coming.delete(tier);
+    if (tier === wanted) wanted = null;
+    complain(downloadError(error) ?? FAILED);
+  }
+
   function setStatus(next: EarStatus | null) {
     if (!next) return;
     status = next;
-    const arrived = wanted;
-    if (arrived && isInstalled(arrived)) {
-      wanted = null;
-      saveSettings({ listenTier: arrived });
-      // The cloud may have been chosen while it came down.
-      if (earWant()) tell('Слушает этот компьютер — «%1»', arrived);
-    }
-    const failed = coming && modelOf(coming);
-    if (failed?.error) {
-      if (wanted === coming) wanted = null;
-      coming = null;
-      complain(downloadError(failed.error) ?? FAILED);
+    for (const tier of TIERS) {
+      const error = modelOf(tier)?.error;
+      if (isInstalled(tier) && (tier === wanted || coming.has(tier))) arrived(tier);
+      else if (error && coming.has(tier)) failed(tier, error);
     }
     changed();
   }
@@ -63,7 +71,7 @@ export function createEar({ api, settings, saveSettings, changed, tell, complain
     if (modelOf(tier)?.downloading) return;
     const answer = await ask(() => api.localEarDownload(tier));
     if (answer) {
-      coming = tier;
+      coming.add(tier);
       return setStatus(answer);
     }
     if (wanted === tier) wanted = null;
@@ -80,6 +88,7 @@ export function createEar({ api, settings, saveSettings, changed, tell, complain
   }
 
   async function cancel(tier: Tier) {
+    coming.delete(tier);
     if (wanted === tier) wanted = null;
     setStatus(await ask(() => api.localEarCancel(tier)));
   }

@@ -154,11 +154,12 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
     if (shown && isEdited()) engine.home.changeResult(shown.number, { styled: currentText() });
   }
 
-  function speed() {
+  function speed({ typed }: ResultRecord) {
     const ear = engine.recording.lastEar();
-    if (u2.wait.wasSpoken() && ear?.ear === 'local' && ear.earMs) {
+    if (!typed && ear?.ear === 'local') {
       const writer = ear.writerMs ? ` · ${tr('перевод/стиль %1', fmtS(ear.writerMs))}` : '';
-      return html`${ic('bolt', 'sm')}${fmtS(ear.earMs)} · ${tr('этот компьютер')}${writer}`;
+      // What was heard while the person spoke took no time of its own.
+      return html`${ic('bolt', 'sm')}${fmtS(ear.earMs || u2.wait.ms())} · ${tr('этот компьютер')}${writer}`;
     }
     return u2.wait.ms() > 0 ? html`${ic('cloud', 'sm')}${fmtS(u2.wait.ms())} · ${tr('облако')}` : nothing;
   }
@@ -174,7 +175,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
 
   function saidView(shown: ResultRecord, from: string) {
     if (!shown.raw.trim()) return nothing;
-    const label = tr(shown.id ? 'ВЫ СКАЗАЛИ' : 'ВЫ НАПИСАЛИ');
+    const label = tr(shown.typed ? 'ВЫ НАПИСАЛИ' : 'ВЫ СКАЗАЛИ');
     const toggle = () => {
       saidOpen = !saidOpen;
       redraw();
@@ -235,7 +236,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
             <canvas class="rb56"></canvas>
             <span class="cap">${tr('НАПИСАНО')} · ${from === to ? from : `${from} → ${to}`}</span>
             <span class="grow"></span>
-            <span class="tag num">${shown ? speed() : nothing}</span>
+            <span class="tag num">${shown ? speed(shown) : nothing}</span>
           </div>
           <div class="rtext ${rewriter() ? 'is-rewriting' : ''}">
             <div class="final" dir="auto" contenteditable="plaintext-only" spellcheck="false" role="textbox" aria-multiline="true"

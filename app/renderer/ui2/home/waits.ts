@@ -15,7 +15,6 @@ export interface Wait {
   begin(): void;
   end(ear: 'cloud' | 'local'): void;
   ms(): number;
-  wasSpoken(): boolean;
 }
 
 const KEY = 'murvo.cloudMs';
@@ -62,7 +61,6 @@ export const joinWaits: Join<'cloudMs' | 'wait'> = () => {
         store(cloudMs);
       },
       ms: () => ms,
-      wasSpoken: () => spoken,
     },
   };
 };
