@@ -61,8 +61,9 @@ export function start(launched: Launched): void {
   });
   shell.app.onSecondLaunch((commandLine) => {
     // For a shortcut of the system's own, where it lets programs have none.
-    if (commandLine.includes('--toggle')) triggers.byClick(dictation.recording.toggleRecording)();
-    else mainWindow.show();
+    if (!commandLine.includes('--toggle')) return mainWindow.show();
+    triggers.pressedForUs();
+    dictation.recording.toggleRecording();
   });
   shell.app.onActivated(mainWindow.show);
   session.restore();

@@ -272,7 +272,7 @@ it('counts what the person presses for other programs', async () => {
   state.presses += 1;
   tell({ input: 'press' });
   tell({ input: 'press' });
-  triggers.byClick(() => {})();
+  triggers.pressedForUs();
   expect(triggers.touches()).toBe(before);
   press(5);
   tell({ input: 'press' });

@@ -259,10 +259,9 @@ export function createTriggers(ports: TriggerPorts) {
      * Where that can't be known it never equals itself.
      */
     touches: (): number => (listener.uiohookStarted() ? touches - shortcuts.presses() : Number.NaN),
-    /** For what a press that we hear of otherwise starts and ends: a click on our own pill, a shortcut of the system's. */
-    byClick: (act: () => void) => () => {
+    /** A press that we hear of otherwise was for us: on our own pill, or of a shortcut of the system's. */
+    pressedForUs(): void {
       touches -= 1;
-      act();
     },
     /** Push-to-talk was switched off: nothing will tell of the release. */
     endHeldRecording: () => release('ptt'),

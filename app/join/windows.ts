@@ -107,11 +107,8 @@ export function joinWindows(made: Base & AccountParts & Features & DictationPart
     calls,
     shortcutInForce: triggers.inForce,
     pushToTalkRuns: triggers.platformPttStarted,
-    dictation: {
-      ...dictation.forPill,
-      toggleRecording: triggers.byClick(dictation.forPill.toggleRecording),
-      endRecording: triggers.byClick(dictation.forPill.endRecording),
-    },
+    dictation: dictation.forPill,
+    pressed: triggers.pressedForUs,
     insert: insertion.insert,
     copy,
     recentClips: clips.recentClips,

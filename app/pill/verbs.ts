@@ -36,6 +36,8 @@ export interface PillVerbPorts extends HubMenuPorts {
   apiClient: Pick<ApiClient, 'noteCreate'>;
   addDictionaryTerm(term: string, asker: string): Promise<PillVerbs['dict-add']['reply']>;
   setModel(family: string): Promise<unknown>;
+  /** A press on the pill has reached no other program. */
+  pressed(): void;
   menus: Pick<Menus, 'popup'>;
   tray: HubMenuPorts['tray'] & Pick<TrayIcon, 'template'>;
   mainWindow: Pick<MainWindow, 'show' | 'openTab'>;
@@ -78,12 +80,18 @@ const toRest = ({ dictation }: PillVerbPorts) => {
   if (!dictation.recordingActive()) dictation.rest();
 };
 
-function windowVerbs(ports: PillVerbPorts): Some<'hover' | 'size' | 'drawn' | 'menu' | 'hide-hour' | 'mute'> {
+function windowVerbs(
+  ports: PillVerbPorts,
+): Some<'hover' | 'pressed' | 'size' | 'drawn' | 'menu' | 'hide-hour' | 'mute'> {
   const { logger, window, visibility, states } = ports;
   return {
     hover({ over, card, chip }) {
       if (!window.window()) return { ok: false };
       visibility.hover({ over: over === true, card: card === true, chip: chip === true });
+      return DONE;
+    },
+    pressed() {
+      ports.pressed();
       return DONE;
     },
     size(request) {

@@ -12,6 +12,7 @@ type Nothing = Record<never, never>;
 /** All that the pill may ask of the main process. */
 export interface PillVerbs {
   hover: Verb<{ over: boolean; card: boolean; chip?: boolean }>;
+  pressed: Verb<Nothing>;
   size: Verb<{ w: number; h: number; settled?: string }>;
   lists: Verb<{ kind: PillListKind }, { items: PillListItem[] }>;
   restyle: Verb<
@@ -63,6 +64,7 @@ export type VerbName = keyof PillVerbs;
 // A record, so that a verb missing here does not compile.
 const names: Record<VerbName, true> = {
   hover: true,
+  pressed: true,
   size: true,
   lists: true,
   restyle: true,

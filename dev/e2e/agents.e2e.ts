@@ -49,6 +49,10 @@ test('brings an agent’s text to where the person is writing, and to nowhere el
   service.control.script({ path: '/v1/live/*/finish', delayMs: 1500 });
   await say('Murvo, write good night');
   await terminal.focus();
+  // It does not close by itself with a text that is nowhere else.
+  await murvo.pill.until(
+    'document.querySelector("[data-verb=agent-insert]") && document.querySelector("#agentBar").hidden',
+  );
   // A card that still grows has its buttons elsewhere a moment later.
   await new Promise((resolve) => setTimeout(resolve, 1000));
   await press('insert');

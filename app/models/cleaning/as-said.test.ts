@@ -23,6 +23,10 @@ describe('a text written as it was said', () => {
     ['fr', 'il est parti, du coup, hier, quoi', 'Il est parti, hier.'],
     ['', 'Ben, are you there? Thanks, Ben.', 'Ben, are you there? Thanks, Ben.'],
     ['nl', 'so, we gaan naar huis', 'We gaan naar huis.'],
+    // The same sounds and words where they are meant.
+    ['en', 'HM Treasury called. Hm, why?', 'HM Treasury called. Why?'],
+    ['de', 'Halt, bleib stehen! Das ist, halt, so.', 'Halt, bleib stehen! Das ist so.'],
+    ['', 'Weißt du, wo er ist? Er rief. Halt!', 'Weißt du, wo er ist? Er rief. Halt!'],
     // Broken words.
     ['en', 'we looked at the re- the report', 'We looked at the report.'],
     ['en', 'Tab— tables, two of them', 'Tables, two of them.'],

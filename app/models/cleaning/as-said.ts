@@ -1,4 +1,4 @@
-import { TICS } from './tics';
+import { MEANT_FIRST, TICS } from './tics';
 
 /**
  * The service cleans what it writes as spoken by these very rules, and both must give the same text to the letter. So
@@ -33,8 +33,11 @@ const PAUSES = regex(
 );
 /** Words in other languages. */
 const PAUSES_EN = /^(?:u+m+|e+r+)$/;
+/** "HM Treasury", "ER doctors". */
+const ABBREVIATION = /^\p{Lu}{2,}$/u;
 
 export function isPause(token: string, language?: string | null): boolean {
+  if (ABBREVIATION.test(token)) return false;
   const folded = fold(token);
   return PAUSES.test(folded) || (codeOf(language) === 'en' && PAUSES_EN.test(folded));
 }
@@ -86,12 +89,14 @@ function ticPatternsOf(language: string): TicPatterns {
   const phrases = [...new Set(own ?? [...TICS.values()].flat().filter((phrase) => phrase !== NAME))].sort(
     (one, other) => other.length - one.length,
   );
-  const tic = `(?:${phrases.join('|').replaceAll(' ', '[\\s-]+')})`;
+  const anyOf = (some: string[]) => `(?:${some.join('|').replaceAll(' ', '[\\s-]+')})`;
+  const tic = anyOf(phrases);
+  const firstTic = anyOf(phrases.filter((phrase) => !MEANT_FIRST.has(phrase)));
   const built = {
-    opening: regex(`(^|${STOP}\\s+)${tic}\\s*,\\s*(${IN_WORD})`, 'giu'),
+    opening: regex(`(^|${STOP}\\s+)${firstTic}\\s*,\\s*(${IN_WORD})`, 'giu'),
     middle: regex(`,\\s*${tic}\\s*,\\s*`, 'iu'),
     closing: regex(`,\\s*${tic}(?=\\s*(?:[.!?…;:]|$))`, 'giu'),
-    alone: regex(`(${STOP})\\s+${tic}\\s*${STOP}+`, 'giu'),
+    alone: regex(`(${STOP})\\s+${firstTic}\\s*${STOP}+`, 'giu'),
   };
   ticPatterns.set(key, built);
   return built;

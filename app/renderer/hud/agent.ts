@@ -244,9 +244,10 @@ export function createAgentCard({ call, frame, words }: AgentPorts) {
 
   const isListening = () => card?.phase === 'listening';
 
-  /** Nothing is still to come, and nobody is asked for anything. */
+  /** Nothing is still to come, nobody is asked for anything, and no text would be lost that an agent wrote. */
   function isClosable(): boolean {
     if (!card || card.approval || card.speaking || card.phase === 'inserting') return false;
+    if (card.canInsert && !card.copied) return false;
     return card.done || card.phase === 'approval';
   }
 

@@ -69,6 +69,8 @@ function pointerMoved(): void {
 
 function listenToPointer(): void {
   const { pill } = frame;
+  // Side buttons are triggers.
+  document.addEventListener('pointerdown', ({ button }) => void (button < 3 && call('pressed')), { capture: true });
   const isResting = () => frame.state() === 'idle' || frame.state() === 'hover';
   const pointerCame = () => {
     keepOpen();
