@@ -11,6 +11,10 @@ it.each([
     'It costs 3.50 at murvo.example. Shall I\nbuy it? Say “yes.” Then I will.',
     ['It costs 3.50 at murvo.example.', 'Shall I buy it? Say “yes.”', 'Then I will.'],
   ],
+  [
+    'Wir treffen Dr. Käthe Wolf am 27. März, z. B. um zehn. Passt das für Sie?',
+    ['Wir treffen Dr. Käthe Wolf am 27. März, z. B. um zehn.', 'Passt das für Sie?'],
+  ],
   ['好的。我明天早上九点提醒你去开会。', ['好的。', '我明天早上九点提醒你去开会。']],
   ['…', ['…']],
   [' \n ', []],

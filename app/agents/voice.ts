@@ -30,8 +30,9 @@ const CUT_AFTER = 200;
 const SCRAP = 12;
 const HEARD_CAP_MS = 5 * 60_000;
 
-/** A point inside a number or an address ends nothing. */
-const SENTENCE = /.+?(?:[.!?…]+["'»”)\]]*(?=\s|$)|[。！？]+["'»”)\]]*|$)/gsu;
+/** A point inside a number or an address ends nothing, nor does one behind a number or a short form: "am 27. März", "Dr." */
+const STOP = /(?:(?<!\d|(?<!\p{L})\p{L}{1,2})\.|[!?…])[.!?…]*/u.source;
+const SENTENCE = new RegExp(`.+?(?:${STOP}["'»”)\\]]*(?=\\s|$)|[。！？]+["'»”)\\]]*|$)`, 'gsu');
 
 /** What the voice says at a time, so that the first words are heard while the others are still being spoken. */
 export function agentSentences(text: string): string[] {
