@@ -86,13 +86,13 @@ bool Shortcuts::take(const Held &shortcut) {
             free = false;
         }
     }
-    if (!free) letGo(shortcut);
+    if (!free) letGo(shortcut, lockStates());
     return free;
 }
 
-void Shortcuts::letGo(const Held &shortcut) {
-    for (const int locks : lockStates())
-        xcb_ungrab_key(connection, shortcut.key, root, quint16(shortcut.modifiers | locks));
+void Shortcuts::letGo(const Held &shortcut, const QList<int> &locks) {
+    for (const int lock : locks)
+        xcb_ungrab_key(connection, shortcut.key, root, quint16(shortcut.modifiers | lock));
     xcb_flush(connection);
 }
 
@@ -107,18 +107,33 @@ bool Shortcuts::grab(int shortcut, xcb_keysym_t symbol, int modifiers) {
 void Shortcuts::release(int shortcut) {
     const auto found = held.constFind(shortcut);
     if (found == held.cend()) return;
-    letGo(*found);
+    letGo(*found, lockStates());
     held.erase(found);
+}
+
+/// The display tells of a new keyboard whenever another device sends a key, also when a hand follows a program: most times
+/// nothing has moved, and a shortcut that were let go of for a moment would miss that very press.
+void Shortcuts::followKeyboard() {
+    const QHash<int, Held> before = held;
+    const QList<int> locksBefore = lockStates();
+    readKeyboard();
+    for (Held &shortcut : held) find(shortcut);
+    const bool sameLocks = lockStates() == locksBefore;
+    const auto isSame = [&](int id) {
+        return sameLocks && before[id].key == held[id].key && before[id].modifiers == held[id].modifiers;
+    };
+    for (auto old = before.cbegin(); old != before.cend(); ++old) {
+        if (!isSame(old.key())) letGo(*old, locksBefore);
+    }
+    for (auto now = held.cbegin(); now != held.cend(); ++now) {
+        if (!isSame(now.key()) && now->key) take(*now);
+    }
 }
 
 int Shortcuts::handle(const xcb_generic_event_t *event) {
     const int type = event->response_type & ~0x80;
     if (type == XCB_MAPPING_NOTIFY) {
-        for (const Held &shortcut : held) letGo(shortcut);
-        readKeyboard();
-        for (Held &shortcut : held) {
-            if (find(shortcut)) take(shortcut);
-        }
+        followKeyboard();
         return 0;
     }
     if (type != XCB_KEY_PRESS && type != XCB_KEY_RELEASE) return 0;

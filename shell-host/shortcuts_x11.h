@@ -26,7 +26,8 @@ private:
     void readKeyboard();
     bool find(Held &held) const;
     bool take(const Held &held);
-    void letGo(const Held &held);
+    void letGo(const Held &held, const QList<int> &locks);
+    void followKeyboard();
     /// Caps Lock and Num Lock count as modifiers, so each grab is made for every state of theirs.
     QList<int> lockStates() const;
 

@@ -5,6 +5,7 @@ import { type Patience, until } from './until';
 /** By key code: told by name, a release of one Control key would release both. */
 export const LEFT_CONTROL = '37';
 export const RIGHT_CONTROL = '105';
+export const SPACE = '65';
 
 export type MouseButton = 'left' | 'middle' | 'right' | 'back' | 'forward';
 const BUTTONS: Record<MouseButton, string> = { left: '1', middle: '2', right: '3', back: '8', forward: '9' };

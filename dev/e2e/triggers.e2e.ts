@@ -1,8 +1,9 @@
 import koffi from 'koffi';
 import { expect, onTestFinished } from 'vitest';
+import { pause } from '../../app/core/pause';
 import type { Desktop } from '../desktop/desktop';
 import { BOTH_CONTROLS } from '../desktop/dictate';
-import { LEFT_CONTROL, RIGHT_CONTROL } from '../desktop/input';
+import { LEFT_CONTROL, RIGHT_CONTROL, SPACE } from '../desktop/input';
 import { openKeyboard } from '../desktop/keyboard';
 import type { Murvo } from '../desktop/murvo';
 import { test as plain } from '../desktop/testing';
@@ -94,6 +95,21 @@ test('the Control keys start a recording also when the first goes down while a t
     keyboard.release(RIGHT_CONTROL);
   }
   await until('the texts', async () => (await editor.text()) === 'one two three ');
+});
+
+test('the shortcut misses no press, also right after a program has sent keys', async ({ desktop, ready: murvo }) => {
+  const keyboard = openKeyboard(desktop.session);
+  // The display changes keyboards at the first key of a hand, which takes a moment only.
+  for (let press = 1; press <= 20; press++) {
+    await desktop.input.press('shift');
+    for (const key of [LEFT_CONTROL, SPACE]) {
+      keyboard.hold(key);
+      await pause(press % 5);
+    }
+    for (const key of [SPACE, LEFT_CONTROL]) keyboard.release(key);
+    await until('a recording', () => murvo.timesLogged('recording started') === press, { within: 2000 });
+    await murvo.main.evaluate('murvo.requestAbort()');
+  }
 });
 
 test('a fallback stands in while another program holds the shortcut, and texts wait for its keys', async ({
