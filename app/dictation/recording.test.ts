@@ -76,7 +76,8 @@ describe('a press', () => {
     );
     await pass(300);
     rig.recording.endRecording();
-    expect(rig.pushes().at(-1)).toBe('rec-abort');
+    // They have spoken for three seconds, and the end of it may be there.
+    expect(rig.pushes().at(-1)).toBe('rec-stop');
     rig.requests['rec-live'](null);
     expect(rig.sounds).toHaveLength(1);
   });

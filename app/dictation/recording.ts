@@ -55,6 +55,7 @@ export type Recording = ReturnType<typeof createRecording>;
 
 const MIC_OFF_MS = 2200;
 const FAILURE_MS = 2600;
+const LONGEST_TAP_MS = 700;
 const HANDOVER_MS = 20_000;
 const HANDOVER_PER_MINUTE_MS = 5000;
 const HANDOVER_RESCUE_MS = 10_000;
@@ -163,7 +164,8 @@ export function createRecording(ports: RecordingPorts) {
         logger.warn('recording aborted: no window to record with');
         return outcome.say('error', { error: t('hudFailed') }, FAILURE_MS);
       }
-      take.startedAt = Date.now();
+      take.pressedAt = Date.now();
+      take.startedAt = take.pressedAt;
     }
     logger.info('recording started');
     pill.sendHud('recording');
@@ -194,7 +196,9 @@ export function createRecording(ports: RecordingPorts) {
       return outcome.nothingComes(take);
     }
     const length = Date.now() - take.startedAt;
-    if (length < MIN_RECORD_MS) {
+    // Whoever has held the key for longer has spoken, however late the microphone was.
+    const isTap = Date.now() - take.pressedAt < LONGEST_TAP_MS;
+    if (length < MIN_RECORD_MS && isTap) {
       logger.info(`recording too short (${length}ms < ${MIN_RECORD_MS}ms); discarded`);
       mainWindow.send('rec-abort', undefined);
       return outcome.nothingComes(take);

@@ -7,6 +7,8 @@ export interface Take {
   phase: 'opening' | 'recording' | 'handing over' | 'processing' | 'replying' | 'over';
   /** The page has really recorded something. */
   heard: boolean;
+  /** The key-down, or when there was a page to record with. */
+  pressedAt: number;
   /** Its length counts from here. */
   startedAt: number;
   /** The key-up. A recording that is sent again starts here. */
@@ -34,7 +36,7 @@ export function createTakes() {
 
   function create(phase: Take['phase'], owner: string | null, number = ++count): Take {
     const now = Date.now();
-    return { number, owner, phase, heard: false, startedAt: now, endedAt: now };
+    return { number, owner, phase, heard: false, pressedAt: now, startedAt: now, endedAt: now };
   }
 
   function remember(take: Take): Take {
