@@ -62,6 +62,8 @@ export interface Settings {
   pinnedHistoryIds?: string[];
   /** The page engine gives devices new ids at every start; by its name the chosen one is found again. */
   preferredMicName?: string;
+  /** Among those with the same name. */
+  preferredMicPlace?: number;
   codeWords?: boolean;
 }
 
@@ -135,7 +137,7 @@ const KINDS: ReadonlyMap<string, readonly string[]> = new Map([
   ...Object.entries(DEFAULT_SETTINGS).map(([key, usual]): [string, string[]] => [key, [kindOf(usual)]]),
   ['callsTo', ['string', 'none']],
   ['theme', ['string']],
-  ['preferredMicName', ['string']],
+  ['preferredMicPlace', ['number']],
   ['pinnedHistoryIds', ['list']],
   ['preferredMicName', ['string']],
   ['codeWords', ['boolean']],
@@ -154,6 +156,7 @@ const PUBLIC_KEYS = [
   'pushToTalk',
   'preferredMicId',
   'preferredMicName',
+  'preferredMicPlace',
   'mouseSideButtons',
   'showOverlay',
   'pillAlways',

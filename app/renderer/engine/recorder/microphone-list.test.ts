@@ -28,8 +28,12 @@ it('knows the chosen microphone by its name when it has a new id, and keeps it w
   expect(await chosenAmong(['b1', 'Desk'])).toBe('');
   expect(settings.preferredMicId).toBe('a2');
   expect(await chosenAmong(['b1', 'Desk'], ['b2', 'Headset'])).toBe('b2');
+  // Another one of the same name.
+  settings = { ...settings, preferredMicId: 'b3' };
+  expect(await chosenAmong(['b1', 'Desk'], ['b2', 'Headset'], ['b3', 'Headset'])).toBe('b3');
+  expect(await chosenAmong(['c1', 'Desk'], ['c2', 'Headset'], ['c3', 'Headset'])).toBe('c3');
   // Another one is chosen.
-  settings = { ...settings, preferredMicId: 'b1' };
+  settings = { ...settings, preferredMicId: 'c1' };
   list.followChosen();
-  expect(await chosenAmong(['c1', 'Desk'], ['c2', 'Headset'])).toBe('c1');
+  expect(await chosenAmong(['d1', 'Desk'], ['d2', 'Headset'])).toBe('d1');
 });

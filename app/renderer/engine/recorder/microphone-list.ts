@@ -20,14 +20,22 @@ export function createMicrophoneList({ devices, settings, saveSettings, text }: 
 
   const areNamed = () => found.length > 0 && found.every(({ label }) => label !== '');
 
-  /** Devices get new ids at every start of the program, so the chosen one is kept by its name too. */
+  const named = (name: string) => found.filter(({ label }) => label === name);
+
+  /** Devices get new ids at every start of the program, so the chosen one is kept by its name and place too. */
   function followChosen(): void {
-    const { preferredMicId: id, preferredMicName: name } = settings();
+    const { preferredMicId: id, preferredMicName: name, preferredMicPlace: place = 0 } = settings();
     if (!id) return;
     const chosen = found.find((device) => device.id === id);
-    if (chosen?.label && chosen.label !== name) saveSettings({ preferredMicName: chosen.label });
-    const renumbered = !chosen && name && found.find(({ label }) => label === name);
-    if (renumbered) saveSettings({ preferredMicId: renumbered.id });
+    if (chosen?.label) {
+      const now = named(chosen.label).indexOf(chosen);
+      if (chosen.label !== name || now !== place) {
+        saveSettings({ preferredMicName: chosen.label, preferredMicPlace: now });
+      }
+    } else if (!chosen && name) {
+      const renumbered = named(name)[place] ?? named(name).at(-1);
+      if (renumbered) saveSettings({ preferredMicId: renumbered.id });
+    }
   }
 
   async function refreshMicList(): Promise<void> {
