@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createBackground } from '../core/background';
+import type { KeysDown } from '../platform/contract';
 import { DEFAULT_SETTINGS } from '../shared/settings';
 import type { RecordingTrigger } from './recording';
 import { createTriggers } from './triggers';
@@ -37,8 +38,7 @@ async function setup({ session = 'x11', ...options }: Options = {}) {
     taken: [] as string[],
     captured: [] as string[],
     /** A key of any kind. */
-    pressed: false,
-    cleared: 0,
+    keys: 'none' as KeysDown,
     /** Of the shortcut. */
     presses: 0,
   };
@@ -65,10 +65,7 @@ async function setup({ session = 'x11', ...options }: Options = {}) {
       osReservedShortcuts: [],
       grant: { required: false, status: () => true, request: () => true },
       sessionType: () => session,
-      keyIsDown: () => state.pressed,
-      clearModifiers() {
-        state.cleared += 1;
-      },
+      keysDown: () => state.keys,
       startPushToTalk: () => false,
       stopPushToTalk() {},
     },
@@ -221,7 +218,6 @@ describe('keys that the program sends', () => {
     const ours = (input: 'keydown' | 'keyup') => tell({ input, key: 'left', madeUp: true });
     await triggers.sendKeys(async () => {
       down('left');
-      expect(state.cleared).toBe(1);
       for (const input of ['keyup', 'keydown'] as const) ours(input);
     });
     // The hook may tell of the last one late.
@@ -234,19 +230,31 @@ describe('keys that the program sends', () => {
 
   it('wait until the key of a shortcut is let go', async () => {
     const { state, triggers } = await setup();
-    state.pressed = true;
+    state.keys = 'others';
     const isOver = vi.fn();
     void triggers.keysInUse()?.then(isOver);
     await vi.advanceTimersByTimeAsync(2000);
     expect(isOver).not.toHaveBeenCalled();
-    state.pressed = false;
+    state.keys = 'none';
     await vi.advanceTimersByTimeAsync(20);
     expect(isOver).toHaveBeenCalled();
   });
 
+  it('wait for a modifier whose letter is still to come, not for one that held the recording', async () => {
+    const { state, triggers, down, up } = await setup();
+    down('left');
+    down('right');
+    up('left');
+    state.keys = 'modifiers';
+    expect(triggers.keysInUse()).toBeNull();
+    up('right');
+    // Pressed anew, and the hook has not told yet.
+    expect(triggers.keysInUse()).not.toBeNull();
+  });
+
   it('do not wait for ever for a key whose release was missed', async () => {
     const { state, triggers } = await setup();
-    state.pressed = true;
+    state.keys = 'others';
     const isOver = vi.fn();
     void triggers.keysInUse()?.then(isOver);
     await vi.advanceTimersByTimeAsync(10_020);

@@ -9,7 +9,7 @@ import {
 import type { Logger } from '../core/logger';
 import { pause } from '../core/pause';
 import type { SettingsKeeper } from '../core/settings';
-import type { PlatformAdapter } from '../platform/contract';
+import type { KeysDown, PlatformAdapter } from '../platform/contract';
 import type { RequestHandlers } from '../shared/channels';
 import type { GlobalShortcuts } from '../shell/contract';
 import type { HookInput } from './input-hook';
@@ -26,8 +26,7 @@ export interface TriggerPorts {
     | 'osReservedShortcuts'
     | 'grant'
     | 'sessionType'
-    | 'keyIsDown'
-    | 'clearModifiers'
+    | 'keysDown'
     | 'startPushToTalk'
     | 'stopPushToTalk'
   >;
@@ -53,6 +52,8 @@ const STUCK_AFTER_MS = 10_000;
 export function createTriggers(ports: TriggerPorts) {
   const { logger, platform, settings, shortcuts, recording } = ports;
   const downAt: { left: number | null; right: number | null } = { left: null, right: null };
+  /** Still down since a recording that they held, or ended, and of no more meaning. */
+  const leftOver = new Set<'left' | 'right'>();
   let recordingTrigger: RecordingTrigger | null = null;
   let hotkeyCapturing = false;
   let platformPttStarted = false;
@@ -79,8 +80,7 @@ export function createTriggers(ports: TriggerPorts) {
     heard,
     lost() {
       touches += 1;
-      downAt.left = null;
-      downAt.right = null;
+      forgetControls();
       if (!pushToTalk()) return;
       release('mouse');
       if (!platformPttStarted) release('ptt');
@@ -102,6 +102,12 @@ export function createTriggers(ports: TriggerPorts) {
     if (recording.recordingActive() && recordingTrigger === trigger) recording.endRecording();
   }
 
+  function forgetControls(): void {
+    leftOver.clear();
+    downAt.left = null;
+    downAt.right = null;
+  }
+
   function controlDown(key: 'left' | 'right', at: number): void {
     downAt[key] = at;
     const { left, right } = downAt;
@@ -110,18 +116,20 @@ export function createTriggers(ports: TriggerPorts) {
 
   function controlUp(key: 'left' | 'right'): void {
     downAt[key] = null;
+    leftOver.delete(key);
     release('ptt');
   }
 
   const halfHeld = () =>
     [downAt.left, downAt.right].some((at) => at !== null && Date.now() - at <= PTT_SIMULTANEITY_MS);
 
-  function otherKeyIsDown(): boolean {
-    pressedSince = platform.keyIsDown?.() ? (pressedSince ?? Date.now()) : null;
+  function holdsBack(down: KeysDown): boolean {
+    const isInUse = down === 'others' || (down === 'modifiers' && leftOver.size === 0);
+    pressedSince = isInUse ? (pressedSince ?? Date.now()) : null;
     return pressedSince !== null && Date.now() - pressedSince < STUCK_AFTER_MS;
   }
 
-  const keyIsDown = () => halfHeld() || otherKeyIsDown();
+  const keyIsDown = () => halfHeld() || holdsBack(platform.keysDown?.() ?? 'none');
 
   async function keyIsUp(): Promise<void> {
     while (keyIsDown()) await pause(SETTLE_MS);
@@ -164,8 +172,6 @@ export function createTriggers(ports: TriggerPorts) {
 
   function heard(told: HookInput): void {
     if (told.madeUp && told.at <= sendingUntil) return;
-    // It would turn every letter that is being typed into a shortcut.
-    if (told.input === 'keydown' && sendingUntil === Number.POSITIVE_INFINITY) platform.clearModifiers?.();
     if (told.input === 'press') touches += 1;
     else if (told.input === 'mousedown') buttonDown(told.button);
     else if (!pushToTalk()) return;
@@ -232,16 +238,18 @@ export function createTriggers(ports: TriggerPorts) {
       recordingTrigger = trigger;
     },
     resetPttState(): void {
-      downAt.left = null;
-      downAt.right = null;
+      const down = (['left', 'right'] as const).filter((key) => downAt[key] !== null);
+      forgetControls();
+      for (const key of down) leftOver.add(key);
       recordingTrigger = null;
     },
     /**
-     * The end of a moment in which keys must not be sent, or null. With one Control key down they would let go of it, and
-     * the other one would start nothing; and the display keeps them from every window while a key is down that is
+     * The end of a moment in which keys must not be sent, or null. With a modifier down they would let go of it, and the
+     * key that follows would be another one; and the display keeps them from every window while a key is down that is
      * somebody's shortcut.
      */
     keysInUse: (): Promise<void> | null => (keyIsDown() ? keyIsUp() : null),
+    holdsBack,
     /** Whatever sends keys to a window does it in here: they must not be taken for the person's. */
     sendKeys,
     /** The same for those that may be the shortcut's, and would start a recording instead of reaching the window. */

@@ -119,7 +119,9 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       await handsFree();
       const now = written();
       await occupy(text, now);
-      const [isThere] = await Promise.all([hasArrived(now), prepare?.(now)]);
+      const [hasCome] = await Promise.all([hasArrived(now), prepare?.(now)]);
+      // What somebody has copied meanwhile would be pasted in place of the text.
+      const isThere = hasCome && isSame((await read()) ?? now, now);
       if (written() !== now || ports.keysInUse()) continue;
       if (isThere) return now;
       writes += 1;
@@ -149,8 +151,12 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   return {
     carry: (text, delivery) =>
       inTurn(async () => {
-        const written = await prepared(text, delivery);
-        const result = written === null ? NOT_TAKEN : await delivery.sendKeys(written);
+        let written: string | null;
+        let result: InputResult;
+        do {
+          written = await prepared(text, delivery);
+          result = written === null ? NOT_TAKEN : await delivery.sendKeys(written);
+        } while (result.isHeldBack);
         if (result.ok) {
           giveBackLater();
         } else {

@@ -17,6 +17,8 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     window: 1,
     touches: 0,
     keysWork: true,
+    /** Chords that come just when the person presses something. */
+    collisions: 0,
     keyUp: 0,
     held: null as Promise<void> | null,
     /** What the clip is beside its text. */
@@ -24,6 +26,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
   };
   const send = async (keys: string) => {
     if (!desk.keysWork) return { ok: false, method: 'none', error: 'no way' };
+    if (desk.collisions-- > 0) return { ok: false, method: 'xtest', isHeldBack: true };
     desk.chords.push(`${keys} at ${Date.now() - 1_000_000}`);
     setTimeout(() => desk.editor.push(desk.clip), 100);
     return { ok: true, method: 'xtest' };
@@ -153,6 +156,23 @@ it('keeps the text when the person copies just that right after it was pasted', 
   void copy('hello');
   await vi.runAllTimersAsync();
   expect(desk.clip).toBe('hello');
+});
+
+it('tries again when the person presses a key that very moment', async () => {
+  const { desk, insertion } = desktop();
+  desk.collisions = 1;
+  const inserted = insertion.insert('hello');
+  await vi.runAllTimersAsync();
+  expect(await inserted).toMatchObject({ ok: true });
+  expect(desk).toMatchObject({ editor: ['hello'], clip: 'mine' });
+});
+
+it('does not paste what the person copies just before the keys go', async () => {
+  const { desk, insertion } = desktop();
+  void insertion.insert('hello');
+  await copyAfter(20, 'newer')(desk);
+  await vi.runAllTimersAsync();
+  expect(desk).toMatchObject({ editor: ['hello'], clip: 'newer' });
 });
 
 it('does not paste the old clip when the clipboard takes the text late', async () => {

@@ -17,9 +17,12 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     hosts,
     platform: {
       ...platform,
-      sendChord: (chord) => triggers.pastShortcut(chord, () => platform.sendChord(chord)),
+      sendChord: (chord) => triggers.pastShortcut(chord, () => platform.sendChord(chord, triggers.holdsBack)),
       sendUndo: () => triggers.sendKeys(platform.sendUndo),
-      typeText: (text) => triggers.sendKeys(() => dictation.recording.pastEnter(() => platform.typeText(text))),
+      typeText(text) {
+        const type = () => triggers.sendKeys(() => platform.typeText(text));
+        return /[\r\n]/.test(text) ? dictation.recording.pastEnter(type) : type();
+      },
     },
     settings: settings.current,
     session,

@@ -14,24 +14,35 @@ export interface PlatformSettings {
   readonly terminalClasses?: unknown;
 }
 
+/** What a hand, or a program, holds down: Shift and Control alone, or something else too. */
+export type KeysDown = 'none' | 'modifiers' | 'others';
+
+/** Whether keys must wait for what is down. Asked in the moment before they go. */
+export type HoldsBack = (down: KeysDown) => boolean;
+
 export interface KeyResult {
   ok: boolean;
   error?: string | null;
+  /** Nothing was sent, because a key has just gone down. */
+  isHeldBack?: boolean;
 }
+
+/** `begun`: some of it stands there already. */
+export type TypingResult = KeyResult & { begun?: boolean };
 
 export interface X11Input {
   readonly UNDO_CHORD: string;
   available(): boolean;
   /** True when this display takes no synthetic keys from anybody, whatever tool sends them. */
   refused(): boolean;
-  sendChord(chord: string): KeyResult;
+  sendChord(chord: string, holdsBack?: HoldsBack): KeyResult;
   sendUndo(): KeyResult;
+  typeText(text: string): Promise<TypingResult>;
   /** Windows take held modifiers for released from now on, until they are pressed again. */
   clearModifiers(): KeyResult;
   /** 0 when it can't be told. */
   activeWindow(): number;
-  /** A key is down, other than the modifiers that every chord lets go of. */
-  keyIsDown(): boolean;
+  keysDown(): KeysDown;
   loadError(): string | null;
   chordKeycodes(chord: string): KeyResult & { codes?: number[] };
 }
@@ -53,6 +64,8 @@ export interface InputResult {
   ok: boolean;
   method: string;
   error?: string | null;
+  /** See `KeyResult`. */
+  isHeldBack?: boolean;
 }
 
 export interface RunResult {
@@ -133,11 +146,13 @@ export interface PlatformAdapter {
   /** Linux, where the class takes other programs to find out: tells at once whether the focus has moved on. */
   focusedWindow?(): number;
   focusedWindowTitle(): Promise<string>;
-  /** Linux. A key is down that may be somebody's shortcut: until it is up, no window gets any key, synthetic ones too. */
-  keyIsDown?(): boolean;
-  /** Linux: see `X11Input`. */
-  clearModifiers?(): void;
-  sendChord(chord: string): Promise<InputResult>;
+  /**
+   * Linux. A key that is down may be somebody's shortcut: until it is up, no window gets any key, synthetic ones too. And
+   * the letter that follows a modifier would come without it.
+   */
+  keysDown?(): KeysDown;
+  /** Linux alone asks `holdsBack`. */
+  sendChord(chord: string, holdsBack?: HoldsBack): Promise<InputResult>;
   /** Called by the insertion's `undo` alone, which waits for the person's own keys. */
   sendUndo(): Promise<InputResult>;
   typeText(text: string): Promise<InputResult>;

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { reasonOf } from '../core/errors';
 import { accessibleProgramInFront } from './accessible-front';
-import type { InputResult, PlatformAdapter, PlatformContext, RunOptions } from './contract';
+import type { HoldsBack, InputResult, PlatformAdapter, PlatformContext, RunOptions } from './contract';
 import { kwinProgramInFront } from './kwin-front';
 import { applyLaunchAtLogin } from './linux-autostart';
 import { PASTE_SELECTION, pasteChordFor, pastesSelection } from './paste-chord';
@@ -63,13 +63,12 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     return { ok, method, error };
   }
 
-  async function sendChord(chord: string): Promise<InputResult> {
+  async function sendChord(chord: string, holdsBack?: HoldsBack): Promise<InputResult> {
     const session = sessionType();
     if (session === 'x11') {
-      const sent = x11Input.sendChord(chord);
-      if (sent.ok || (chord === 'ctrl+v' && x11Input.sendChord(PASTE_WITHOUT_V).ok)) {
-        return { ok: true, method: 'xtest' };
-      }
+      let sent = x11Input.sendChord(chord, holdsBack);
+      if (!sent.ok && !sent.isHeldBack && chord === 'ctrl+v') sent = x11Input.sendChord(PASTE_WITHOUT_V, holdsBack);
+      if (sent.ok || sent.isHeldBack) return { ...sent, method: 'xtest' };
       logger.warn(`XTest injection failed: ${sent.error || 'unknown'}`);
       // Push-to-talk keys still held would turn the chord into another one.
       if (xdotoolTypes()) return sendWith('xdotool', 'xdotool', ['key', '--clearmodifiers', chord]);
@@ -88,6 +87,11 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
   }
 
   async function typeText(text: string): Promise<InputResult> {
+    if (onX11()) {
+      const { ok, error, begun } = await x11Input.typeText(text);
+      if (ok || begun) return { ok, method: 'xtest-type', error };
+      logger.warn(`XTest typing failed: ${error || 'unknown'}`);
+    }
     const timeoutMs = typeTimeoutMs(text);
     // Not as an argument, which every user of the computer could read.
     if (xdotoolTypes()) {
@@ -139,10 +143,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       if (onX11()) return x11Input.activeWindow();
       return sessionType() === 'wayland' ? WHERE_THE_PERSON_IS : 0;
     },
-    clearModifiers() {
-      if (onX11()) x11Input.clearModifiers();
-    },
-    keyIsDown: () => onX11() && x11Input.keyIsDown(),
+    keysDown: () => (onX11() ? x11Input.keysDown() : 'none'),
     focusedWindowTitle: async () =>
       onX11() && hasBinary('xdotool') ? xdotool('getactivewindow', 'getwindowname') : '',
     ...createTmux(run, () => (hasBinary('tmux') ? 'tmux' : null)),

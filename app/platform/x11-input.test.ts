@@ -15,7 +15,14 @@ function fakeDisplay({ extension = true, opens = true } = {}) {
     sync() {},
     takesKeys: () => extension,
     activeWindow: () => 7,
-    keyIsDown: () => false,
+    focus: () => 7,
+    keysDown: () => 'none',
+    keyboardState: () => ({ layout: 0, isCapsLocked: false, holdsModifier: false }),
+    useLayout() {},
+    symbolAt: () => 0,
+    setSymbols() {},
+    charOf: () => '',
+    symbolOf: () => 0,
     keysym: (name) => KEYS.indexOf(name) + 1,
     keycode: (_display, keysym) => keysym,
     fakeKey(_display, code, press) {
@@ -45,10 +52,11 @@ describe('sendChord', () => {
     expect(connections()).toBe(0);
   });
 
-  it('presses nothing when one key is unknown', () => {
+  it('sends nothing when one key is unknown, or the person has just pressed one', () => {
     const { x11, events } = fakeDisplay();
     expect(x11.sendChord('ctrl+return')).toEqual({ ok: false, error: 'no keycode for "return"' });
-    expect(events).toEqual(cleared);
+    expect(x11.sendChord('ctrl+v', () => true)).toMatchObject({ ok: false, isHeldBack: true });
+    expect(events).toEqual([]);
   });
 
   it('reports a display that swallows the keys', () => {

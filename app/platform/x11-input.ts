@@ -1,6 +1,7 @@
 import { reasonOf } from '../core/errors';
-import type { KeyResult, X11Input } from './contract';
-import { type Display, loadX11, type X11Library } from './x11-library';
+import type { HoldsBack, KeyResult, KeysDown, TypingResult, X11Input } from './contract';
+import { type Display, loadX11, REFUSED, type X11Library } from './x11-library';
+import { createTyping } from './x11-typing';
 
 const UNDO_CHORD = 'ctrl+z';
 
@@ -25,9 +26,9 @@ const MODIFIERS_TO_CLEAR = [
   'Super_R',
 ] as const;
 
-const REFUSED = 'the X display takes no synthetic keys';
+const TIDY_AFTER_MS = 2000;
 
-type Outcome<T> = ({ ok: true } & T) | { ok: false; error: string };
+type Outcome<T> = ({ ok: true } & T) | { ok: false; error: string; isHeldBack?: boolean };
 
 export function createX11Input(load: () => X11Library = loadX11): X11Input {
   let library: X11Library | null = null;
@@ -78,24 +79,25 @@ export function createX11Input(load: () => X11Library = loadX11): X11Input {
   }
 
   function clearModifiers(x: X11Library, display: Display): Outcome<object> {
-    for (const name of MODIFIERS_TO_CLEAR) {
-      const code = keycodeOf(x, display, name);
-      if (code && !x.fakeKey(display, code, 0)) return { ok: false, error: REFUSED };
+    for (const code of modifiersOf(x, display)) {
+      if (!x.fakeKey(display, code, 0)) return { ok: false, error: REFUSED };
     }
     x.flush(display);
     return { ok: true };
   }
 
-  function sendChord(chord: string): KeyResult {
+  function sendChord(chord: string, holdsBack: HoldsBack = () => false): KeyResult {
     const parts = partsOf(chord);
     if (parts.length === 0) return { ok: false, error: 'empty chord' };
     return withDisplay<object>((x, display) => {
-      const cleared = clearModifiers(x, display);
-      if (!cleared.ok) return cleared;
-
       const codes = parts.map((part) => keycodeOf(x, display, part));
       const missing = codes.indexOf(0);
       if (missing >= 0) return { ok: false, error: `no keycode for "${parts[missing]}"` };
+
+      // Finding the keys takes milliseconds, in which the person may have begun a shortcut.
+      if (holdsBack(x.keysDown(display))) return { ok: false, error: 'a key has just gone down', isHeldBack: true };
+      const cleared = clearModifiers(x, display);
+      if (!cleared.ok) return cleared;
 
       const strokes = [
         ...codes.map((code) => x.fakeKey(display, code, 1)),
@@ -106,20 +108,38 @@ export function createX11Input(load: () => X11Library = loadX11): X11Input {
     });
   }
 
+  async function typeText(text: string): Promise<TypingResult> {
+    const x = loaded();
+    const display = x?.open();
+    if (!x || !display) return { ok: false, error: loadError ?? 'cannot open X display' };
+    const typing = createTyping({ x, display, modifiers: modifiersOf(x, display) });
+    try {
+      return await typing.type(text);
+    } catch (failure) {
+      return { ok: false, error: reasonOf(failure) };
+    } finally {
+      setTimeout(() => {
+        typing.tidy();
+        close(x, display);
+      }, TIDY_AFTER_MS);
+    }
+  }
+
   return {
     UNDO_CHORD,
     available: () => ask().available,
     refused: () => ask().refused,
     sendChord,
     sendUndo: () => sendChord(UNDO_CHORD),
+    typeText,
     clearModifiers: () => withDisplay(clearModifiers),
     activeWindow() {
       const asked = withDisplay<{ window: number }>((x, display) => ({ ok: true, window: x.activeWindow(display) }));
       return asked.ok ? asked.window : 0;
     },
-    keyIsDown() {
-      const asked = withDisplay<{ isDown: boolean }>((x, display) => ({ ok: true, isDown: x.keyIsDown(display) }));
-      return asked.ok && asked.isDown;
+    keysDown() {
+      const asked = withDisplay<{ down: KeysDown }>((x, display) => ({ ok: true, down: x.keysDown(display) }));
+      return asked.ok ? asked.down : 'none';
     },
     loadError: () => loadError,
     chordKeycodes: (chord) =>
@@ -141,6 +161,9 @@ function keycodeOf(x: X11Library, display: Display, part: string): number {
   const keysym = x.keysym(KEYSYM_NAMES.get(part.toLowerCase()) ?? part);
   return keysym === 0 ? 0 : x.keycode(display, keysym);
 }
+
+const modifiersOf = (x: X11Library, display: Display): number[] =>
+  MODIFIERS_TO_CLEAR.map((name) => keycodeOf(x, display, name)).filter(Boolean);
 
 function close(x: X11Library, display: Display): void {
   try {

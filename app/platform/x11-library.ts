@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module';
+import type { KeysDown } from './contract';
 
 /** A connection to the display. Only the library knows what is behind it. */
 export type Display = object;
@@ -13,21 +14,44 @@ export interface X11Library {
   takesKeys(display: Display): boolean;
   /** The window that has the focus, as the window manager tells it; 0 when it does not. */
   activeWindow(display: Display): number;
-  /** A key is down, other than the modifiers that every chord lets go of. */
-  keyIsDown(display: Display): boolean;
+  /** What gets the keys: a window, or a part of one. */
+  focus(display: Display): number;
+  keysDown(display: Display): KeysDown;
   /** 0 when no key has that name. */
   keysym(name: string): number;
   /** 0 when no key of the keyboard carries it. */
   keycode(display: Display, keysym: number): number;
+  keyboardState(display: Display): KeyboardState;
+  useLayout(display: Display, layout: number): void;
+  /** What this key means in that layout, on that level; 0 for nothing. */
+  symbolAt(display: Display, keycode: number, layout: number, level: number): number;
+  /** Without Shift and with it. */
+  setSymbols(display: Display, keycode: number, plain: number, shifted: number): void;
+  /** Empty when it is no character. */
+  charOf(keysym: number): string;
+  symbolOf(char: string): number;
   /** 0 when the display refused. */
   fakeKey(display: Display, keycode: number, press: 0 | 1): number;
 }
 
+export interface KeyboardState {
+  layout: number;
+  isCapsLocked: boolean;
+  /** Any that makes another letter, or a shortcut, of a key. */
+  holdsModifier: boolean;
+}
+
+export const REFUSED = 'the X display takes no synthetic keys';
+
 const CORE_KEYBOARD = 0x100;
+const LOCK = 1 << 1;
+/** Shift, Control, Alt, Super and the one for a key's third letter. */
+const HOLDABLE = 1 | (1 << 2) | (1 << 3) | (1 << 6) | (1 << 7);
 const LAST_LETTER = 0xff;
 const KEYCODES = { first: 8, last: 255 };
-/** The symbols of Shift, Control and Caps Lock. */
-const HARMLESS = { first: 0xffe1, last: 0xffe6 };
+/** The symbols of Shift and Control. */
+const MODIFIERS = { first: 0xffe1, last: 0xffe4 };
+const CAPS_LOCK = 0xffe5;
 
 /** Throws when a library is missing. */
 export function loadX11(): X11Library {
@@ -67,6 +91,9 @@ export function loadX11(): X11Library {
   const keycodeOf = x11.func('XKeysymToKeycode', 'uint8', [connection, 'ulong']);
   const keyboardState = x11.func('XkbGetState', 'int', [connection, 'uint', 'void *']);
   const keysymAt = x11.func('XkbKeycodeToKeysym', 'ulong', [connection, 'uint8', 'int', 'int']);
+  const getFocus = x11.func('XGetInputFocus', 'int', [connection, numbers, flags]);
+  const lockGroup = x11.func('XkbLockGroup', 'int', [connection, 'uint', 'uint']);
+  const changeMapping = x11.func('XChangeKeyboardMapping', 'int', [connection, 'int', 'int', 'void *', 'int']);
   const queryKeymap = x11.func('XQueryKeymap', 'int', [connection, 'void *']);
   const fakeKey = xtst.func('XTestFakeKeyEvent', 'int', [connection, 'uint', 'int', 'ulong']);
   const extension = xtst.func('XTestQueryExtension', 'int', [connection, flags, flags, flags, flags]);
@@ -81,6 +108,17 @@ export function loadX11(): X11Library {
       if (Number(keysymAt(display, code, layout, 0)) === keysym) return code;
     }
     return 0;
+  };
+
+  /** Only for typing, which can do without it. */
+  let symbols: { charOf(keysym: number): number; symbolOf(char: number): number } | null = null;
+  const knownSymbols = () => {
+    const xkb = koffi.load('libxkbcommon.so.0');
+    symbols ??= {
+      charOf: xkb.func('uint32 xkb_keysym_to_utf32(uint32)'),
+      symbolOf: xkb.func('uint32 xkb_utf32_to_keysym(uint32)'),
+    };
+    return symbols;
   };
 
   return {
@@ -102,18 +140,47 @@ export function loadX11(): X11Library {
       free(data[0]);
       return window;
     },
-    keyIsDown(display) {
+    focus(display) {
+      const window = [0];
+      getFocus(display, window, [0]);
+      return Number(window[0]);
+    },
+    keysDown(display) {
       const keys = Buffer.alloc(32);
       queryKeymap(display, keys);
+      let found: KeysDown = 'none';
       for (let code = KEYCODES.first; code <= KEYCODES.last; code++) {
         if (((keys[code >> 3] ?? 0) & (1 << (code & 7))) === 0) continue;
         const symbol = Number(keysymAt(display, code, 0, 0));
-        if (symbol < HARMLESS.first || symbol > HARMLESS.last) return true;
+        if (symbol === CAPS_LOCK) continue;
+        if (symbol < MODIFIERS.first || symbol > MODIFIERS.last) return 'others';
+        found = 'modifiers';
       }
-      return false;
+      return found;
     },
     keysym: (name) => Number(keysymOf(name)),
     keycode: (display, keysym) => letterInActiveLayout(display, keysym) || keycodeOf(display, keysym),
+    keyboardState(display) {
+      const state = Buffer.alloc(64);
+      keyboardState(display, CORE_KEYBOARD, state);
+      const [layout = 0, mods = 0] = [state[0], state[6]];
+      return { layout, isCapsLocked: (mods & LOCK) !== 0, holdsModifier: (mods & HOLDABLE) !== 0 };
+    },
+    useLayout: (display, layout) => lockGroup(display, CORE_KEYBOARD, layout),
+    symbolAt: (display, keycode, layout, level) =>
+      // A key that is the same in all layouts may have only one.
+      Number(keysymAt(display, keycode, layout, level)) || Number(keysymAt(display, keycode, 0, level)),
+    setSymbols(display, keycode, plain, shifted) {
+      const row = Buffer.alloc(8 * 4);
+      // For two layouts, which is how many the call knows.
+      [plain, shifted, plain, shifted].forEach((keysym, column) => {
+        row.writeBigUInt64LE(BigInt(keysym), 8 * column);
+      });
+      changeMapping(display, keycode, 4, row, 1);
+      sync(display, 0);
+    },
+    charOf: (keysym) => String.fromCodePoint(knownSymbols().charOf(keysym)).replace('\0', ''),
+    symbolOf: (char) => knownSymbols().symbolOf(char.codePointAt(0) ?? 0),
     fakeKey: (display, keycode, press) => fakeKey(display, keycode, press, 0),
   };
 }
