@@ -1,8 +1,11 @@
 import { html } from 'lit-html';
 import type { U2 } from '../u2';
 
-/** The device that keys are written to is closed to ordinary users as a rule. */
-const OPEN_DEVICE = `echo 'KERNEL=="uinput", TAG+="uaccess"' | sudo tee /etc/udev/rules.d/70-uinput.rules; sudo udevadm control --reload; sudo udevadm trigger /dev/uinput`;
+/**
+ * The device that keys are written to is closed to ordinary users as a rule. It is not there before something has loaded its
+ * module, and after the next start it has to be open before.
+ */
+const OPEN_DEVICE = `echo 'KERNEL=="uinput", TAG+="uaccess", OPTIONS+="static_node=uinput"' | sudo tee /etc/udev/rules.d/70-uinput.rules; sudo udevadm control --reload; sudo modprobe uinput; sudo udevadm trigger /dev/uinput`;
 
 /** Wayland keeps programs from each other's windows. What is missing for ours, each with the command that brings it. */
 export function createWaylandNeeds({ engine, tr, ic, copyText, toast }: U2, redraw: () => void) {
