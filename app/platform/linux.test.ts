@@ -130,7 +130,11 @@ describe('sending keys', () => {
 
   it.each([
     ['codes', '', ['29:1', '42:1', '47:1', '47:0', '42:0', '29:0']],
-    ['names before version 1.0, which would type the codes', '[ "$1" = key ] || exit 1', ['ctrl+shift+v']],
+    [
+      'names before version 1.0, which would type the codes',
+      '[ "$1" = key ] || exit 1',
+      ['--delay', '250', 'ctrl+shift+v'],
+    ],
   ])('tells ydotool on Wayland the keys by %s', async (_name, script, keys) => {
     session({ WAYLAND_DISPLAY: 'wayland-0' });
     tool('ydotool', script);

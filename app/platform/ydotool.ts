@@ -16,6 +16,8 @@ const KEYS: readonly (readonly [first: number, plain: string, shifted: string])[
   [57, ' ', ' '],
 ];
 const NAMED: Readonly<Record<string, number>> = { ctrl: 29, shift: 42, Insert: 110 };
+/** Without its service the older one plugs in a new keyboard for each chord, which the desktop has to notice first. */
+const PLUGGED_IN = ['--delay', '250'];
 /** X counts its keys from here. */
 const FIRST_X_KEY = 8;
 
@@ -75,7 +77,7 @@ export function createYdotool(x11Input: Pick<X11Input, 'chordKeycodes'>) {
   function keysOf(chord: YdotoolChord, byCode: boolean): string[] {
     const codes = codesOf(chord);
     if (byCode) return [...codes.map((code) => `${code}:1`), ...codes.toReversed().map((code) => `${code}:0`)];
-    return [chord.replace(/[a-z]$/, () => americanLetter(codes.at(-1) ?? 0))];
+    return [...PLUGGED_IN, chord.replace(/[a-z]$/, () => americanLetter(codes.at(-1) ?? 0))];
   }
 
   /** It leaves out what it does not know, and types the letters of other keyboards wrong. */
@@ -108,7 +110,8 @@ export function createYdotool(x11Input: Pick<X11Input, 'chordKeycodes'>) {
     async type(text: string, timeoutMs: number): Promise<InputResult> {
       const method = 'ydotool-type';
       if (!canType(text)) return { ok: false, method, error: 'ydotool can only type English on an English keyboard' };
-      return send(method, ['type', '--file', '-'], { input: text, timeoutMs });
+      const when = (await askVersion()) ? [] : PLUGGED_IN;
+      return send(method, ['type', ...when, '--file', '-'], { input: text, timeoutMs });
     },
   };
 }
