@@ -35,7 +35,7 @@ const SAME_WAIT_MS = 700;
 
 /** Without a model here a busy service, or a connection that is lost for a moment, would cost words. */
 const TRY_AGAIN_MS = 1500;
-const LONGEST_TROUBLE_MS = 60_000;
+const LONGEST_TROUBLE_MS = 5 * 60_000;
 
 /** One call, heard and translated by the service. */
 export function createCloudCall(ports: CloudCallPorts, run: () => CallRun): CloudCall {

@@ -113,6 +113,15 @@ it('learns how fast a voice speaks, language by language', async () => {
   expect(stats().spc.en).toBeCloseTo(0.105 + 0.3 * (0.175 - 0.105));
 });
 
+it('lets a line go that was said long ago', async () => {
+  const { line, settle, played, wait } = start(() => ({ clauses: [voice(1)] }));
+  wait(60);
+  line('said while nobody could hear it', 'en', 3, { endWall: 1000 });
+  line('said just now', 'en', 3, { endWall: 58_000 });
+  await settle();
+  expect(played).toHaveLength(1);
+});
+
 it('plays nothing more behind a stop, and reads on afterwards', async () => {
   let finish = () => {};
   const { line, settle, played, behind, stop } = start(async (text) => {

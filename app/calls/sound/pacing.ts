@@ -61,6 +61,8 @@ const LEAST_TIME_S = 0.8;
 export const SKIP_S = 6;
 const SKIP_SHORT_S = 2.5;
 const SHORT_LETTERS = 14;
+/** What was said so long ago is only to be read: the call has gone on, and the service was away perhaps. */
+const STALE_S = 20;
 /** Less than this is not worth a stretch. */
 const LEAST_STRETCH = 1.03;
 /** How much a voice teaches of its pace. */
@@ -157,6 +159,12 @@ export function createPacing(ports: PacingPorts) {
     if (late > SKIP_S || (late > SKIP_SHORT_S && letters <= SHORT_LETTERS)) {
       stats.skipped += 1;
       log(`a line not read aloud (${late.toFixed(1)} s behind, ${letters} letters)`);
+      return;
+    }
+    const age = endWall > 0 ? (now() - endWall) / 1000 : 0;
+    if (age > STALE_S) {
+      stats.skipped += 1;
+      log(`a line not read aloud (said ${age.toFixed(0)} s ago)`);
       return;
     }
     const foreseen = letters * (paces.get(lang) ?? usualPace(text));
