@@ -6,20 +6,28 @@ declare module '../u2' {
   interface U2 {
     /** The key that starts a dictation right now, as the person's system writes it; empty for none. */
     hotkeyName(): string;
+    /** The keys that are held while somebody speaks; where none can be held, the one that starts a dictation. */
+    heldKeysName(): string;
   }
 }
 
 /** The key that starts a dictation right now, in the title bar. */
-export const joinHotkey: Join<'hotkeyName'> = (u2) => {
+export const joinHotkey: Join<'hotkeyName' | 'heldKeysName'> = (u2) => {
   const { engine, tr, isMac, keyLabel } = u2;
   const { language } = engine;
+
+  function heldKeys(): string {
+    const env = engine.environment.lastEnv();
+    const isDeaf = env?.session === 'wayland' && !env.globalKeysActive;
+    return isDeaf || engine.account.settings().pushToTalk === false ? '' : language.text('pttChip');
+  }
 
   /** The shortcut that really works, else the held keys, else the one that was chosen. */
   function label(): string {
     const { pushToTalk, globalShortcut } = engine.account.settings();
     const env = engine.environment.lastEnv();
     const onWayland = env?.session === 'wayland';
-    const holding = pushToTalk === false || (onWayland && !env.globalKeysActive) ? '' : language.text('pttChip');
+    const holding = heldKeys();
     const active = language.hotkeyLabel(env?.hotkeyActive);
     const key = active || holding || (onWayland ? '' : language.hotkeyLabel(globalShortcut));
     if (!isMac || !key || key === 'fn') return key;
@@ -46,5 +54,5 @@ export const joinHotkey: Join<'hotkeyName'> = (u2) => {
   u2.on('state', draw);
   u2.on('lang', draw);
   engine.environment.onChange(draw);
-  return { hotkeyName: label };
+  return { hotkeyName: label, heldKeysName: () => heldKeys() || label() };
 };
