@@ -5,7 +5,7 @@ import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
 import type { Run, RunResult } from './contract';
 import { run as runProgram } from './run';
-import { askDefault, askJson, askList, type SoundList, type SoundSteps } from './sound-steps';
+import { askDefault, askJson, askList, NOTES, type SoundList, type SoundSteps } from './sound-steps';
 
 /** A recorder or a player. */
 export interface SoundProgram {
@@ -48,7 +48,7 @@ export function createSoundServer(run: Run = runProgram) {
       if (typeof step.value === 'number') {
         await pause(step.value);
         step = steps.next(NOTHING);
-      } else step = steps.next(await run('pactl', step.value, { env: ENGLISH }));
+      } else step = steps.next(await run(...commandOf(step.value), { env: ENGLISH }));
     }
     return step.value;
   }
@@ -92,6 +92,9 @@ export function createSoundServer(run: Run = runProgram) {
   };
 }
 
+const commandOf = (step: readonly string[]): [program: string, parameters: readonly string[]] =>
+  step[0] === NOTES ? [NOTES, step.slice(1)] : ['pactl', step];
+
 function doNow(step: readonly string[] | number, timeout: number): RunResult {
   if (timeout <= 0) return NOTHING;
   if (typeof step === 'number') {
@@ -99,7 +102,7 @@ function doNow(step: readonly string[] | number, timeout: number): RunResult {
     return NOTHING;
   }
   const env = { ...process.env, ...ENGLISH };
-  const { status, stdout, stderr } = spawnSync('pactl', step, { env, encoding: 'utf8', timeout });
+  const { status, stdout, stderr } = spawnSync(...commandOf(step), { env, encoding: 'utf8', timeout });
   return { ok: status === 0, stdout: stdout ?? '', stderr: stderr ?? '', error: null };
 }
 

@@ -1,6 +1,9 @@
 import { isRecord } from '../core/records';
 import type { RunResult } from './contract';
 
+/** PipeWire's own notes. A command for it begins with its name; all others are for `pactl`. */
+export const NOTES = 'pw-metadata';
+
 /**
  * What is asked and done one after the other: parameters of `pactl`, each answered, or a pause in milliseconds. The quit
  * waits for no promise, so the same steps have to go both ways: see `follow` and `followNow` of the sound server.
@@ -46,6 +49,15 @@ export function* askDefault(device: 'sink' | 'source'): SoundSteps<string | null
   const name = stdout.trim();
   // PipeWire's "@DEFAULT_SINK@": it has none, or does not know it yet.
   return ok && name && !name.startsWith('@') ? name : null;
+}
+
+/** The device that was chosen, also while it is away. PulseAudio does not tell. */
+export function* askChoice(device: 'sink' | 'source'): SoundSteps<string | null> {
+  const info = yield* askJson('info');
+  // It may run beside PulseAudio, for the screen alone.
+  if (!isRecord(info) || !`${info.server_name}`.includes('PipeWire')) return null;
+  const { stdout } = yield [NOTES, '0', `default.configured.audio.${device}`];
+  return /"name": *"([^"]+)"/.exec(stdout)?.[1] ?? null;
 }
 
 /** Not as JSON, which leaves out their numbers. */

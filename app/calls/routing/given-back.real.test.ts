@@ -124,6 +124,27 @@ describe.concurrent.each(installedSoundServers())('with %s', (kind) => {
     await test.expect.poll(async () => (await state()).output).toBe('bluetooth.AA.music');
   });
 
+  // PulseAudio tells nobody what it waits for.
+  it.runIf(kind === 'pipewire')(
+    'waits with the person for a headset that was off when the call began',
+    async (test) => {
+      const { expect } = test;
+      const { session, choose, plug, unplug, state } = await startComputer(kind);
+      test.onTestFinished(session.end);
+      await choose('headset');
+      await choose('webcam');
+      await Promise.all([unplug('headset'), unplug('webcam')]);
+      const { ask, log } = startCall(session, await buildCall(session.makeFolder('program')), 0);
+      await ask('both', 'start');
+      await plug('headset');
+      const line = "the output headset is back - the call's sound goes there again";
+      await expect.poll(() => readFileSync(log, 'utf8'), { timeout: 3000 }).toContain(line);
+      await ask('both', 'stop');
+      await plug('webcam');
+      await expect.poll(state).toMatchObject({ output: 'headset', microphone: 'webcam' });
+    },
+  );
+
   it.for(SEEDS)('leaves the sound as it would be without a call (%i)', { timeout: 60_000 }, async (seed, test) => {
     const { expect } = test;
     const { random, pick } = chance(seed);
@@ -150,8 +171,8 @@ describe.concurrent.each(installedSoundServers())('with %s', (kind) => {
     };
     const things: Record<string, () => unknown> = {
       async begin() {
-        // The server tells which device it uses, and not that it waits for another one.
-        for (const device of chosen.values()) {
+        // PulseAudio tells which device it uses, and not that it waits for another one.
+        for (const device of kind === 'pulseaudio' ? chosen.values() : []) {
           if (!computer.plugged.has(device)) await both(({ plug }) => plug(device));
         }
         seenFrom = Date.now();

@@ -1,6 +1,6 @@
 import { reasonOf } from '../../core/errors';
 import type { SoundServer } from '../../platform/sound-server';
-import { askDefault, askList, askModules, load, type SoundSteps, sure } from '../../platform/sound-steps';
+import { askChoice, askDefault, askList, askModules, load, type SoundSteps, sure } from '../../platform/sound-steps';
 import { makeDefault, moveStreams, percentOf, setLoudness, setMute } from './changes';
 import {
   askChosen,
@@ -95,6 +95,12 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
   let stopWatching = () => {};
 
   const listDevices = () => askList(`short ${side}s`);
+  /** A headset that is off: the default is only what there is until it comes. */
+  function* chosenButAway(): SoundSteps<string> {
+    const chosen = yield* askChoice(side);
+    const devices = yield* sure(listDevices);
+    return chosen && isReal(chosen) && devices && !isListed(devices, chosen) ? chosen : '';
+  }
   /** By both: the number of a module that has gone is given to the next one. */
   const isLoop = (stream: SoundRecord) =>
     Number(stream.owner_module) === loop && propertyOf(stream, 'media.name') === rules.loopName;
@@ -304,9 +310,10 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
         if (!current || memory.now()) throw new Error('the sound server does not answer');
         real = apart?.real ?? (isReal(current) ? current : yield* firstReal());
         if (!real) throw new Error(says.none);
-        wanted = real;
+        const away = apart ? '' : yield* chosenButAway();
+        wanted = away || real;
         level = 1;
-        memory.keep({ device: apart || isMurvos(current) ? real : current, streams: {} });
+        memory.keep({ device: away || (apart || isMurvos(current) ? real : current), streams: {} });
         try {
           yield* setUp();
           yield* takeOver(current);
