@@ -51,11 +51,15 @@ export function* askDefault(device: 'sink' | 'source'): SoundSteps<string | null
   return ok && name && !name.startsWith('@') ? name : null;
 }
 
+/** It may also run beside PulseAudio, for the screen alone. */
+export function* isPipeWire(): SoundSteps<boolean> {
+  const info = yield* sure(() => askJson('info'));
+  return isRecord(info) && `${info.server_name}`.includes('PipeWire');
+}
+
 /** The device that was chosen, also while it is away. PulseAudio does not tell. */
 export function* askChoice(device: 'sink' | 'source'): SoundSteps<string | null> {
-  const info = yield* askJson('info');
-  // It may run beside PulseAudio, for the screen alone.
-  if (!isRecord(info) || !`${info.server_name}`.includes('PipeWire')) return null;
+  if (!(yield* isPipeWire())) return null;
   const { stdout } = yield [NOTES, '0', `default.configured.audio.${device}`];
   return /"name": *"([^"]+)"/.exec(stdout)?.[1] ?? null;
 }

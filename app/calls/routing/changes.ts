@@ -80,3 +80,24 @@ export function* setMute(side: Side, device: string, isMuted: boolean): SoundSte
   }
   return false;
 }
+
+/** In the server's own steps: 65536 is full. */
+const volumesOf = ({ volume }: SoundRecord) =>
+  Object.values((volume ?? {}) as Record<string, { value?: unknown }>).map(({ value }) => Number(value) || 0);
+/** The loudest channel's: they differ when one ear hears more than the other. */
+export const volumeOf = (device: SoundRecord) => Math.max(0, ...volumesOf(device));
+/** Some devices know rough steps only. */
+export const isAlike = (one: number, other: number) => Math.abs(one - other) < 700;
+
+/** Leaves the channels' balance as it is. False: it could not be seen. */
+export function* setVolume(side: Side, device: string, next: number): SoundSteps<boolean> {
+  for (let tries = 0; tries < TRIES; tries++) {
+    const record = (yield* sure(() => askList(`${side}s`)))?.find((listed) => nameOf(listed) === device);
+    if (!record) return false;
+    const now = volumeOf(record);
+    if (isAlike(now, next)) return true;
+    const channels = volumesOf(record).map((volume) => Math.round(now > 0 ? (volume / now) * next : next));
+    yield [`set-${side}-volume`, device, ...channels.map(String)];
+  }
+  return false;
+}

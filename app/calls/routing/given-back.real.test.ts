@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { describe, it, type TestContext } from 'vitest';
+import type { Session } from '../../../dev/desktop/session';
 import { SPEECH } from '../../../dev/desktop/sound';
 import { installedSoundServers, type SoundServerKind } from '../../../dev/desktop/sound-server';
 import { buildCall, type Computer, type Device, MICROPHONES, OUTPUTS, startCall, startComputer, wait } from './testing';
@@ -19,6 +20,15 @@ async function start(kind: SoundServerKind, { onTestFinished }: TestContext): Pr
   await computer.open('records', 'talk', null);
   await computer.open('records', 'recorder', 'room.monitor');
   return computer;
+}
+
+/** Of what an app plays. */
+async function loudestIn(session: Session, output: string): Promise<number> {
+  const form = ['--raw', '--format=s16le', '--rate=16000', '--channels=1', '--latency-msec=20'];
+  const heard = path.join(session.home, 'heard.raw');
+  session.start('ear', 'parec', [...form, `--device=${output}.monitor`, heard]);
+  await session.run('pacat', ['--playback', ...form, SPEECH]);
+  return Math.max(...new Int16Array(new Uint8Array(readFileSync(heard)).buffer.slice(0, 64_000)));
 }
 
 const STEPS = [
@@ -100,12 +110,7 @@ describe.concurrent.each(installedSoundServers())('with %s', (kind) => {
     await pactl('load-module', 'module-remap-sink', 'sink_name=equalizer', 'master=headset');
     await choose('equalizer');
     await ask('both', 'start');
-    const form = ['--raw', '--format=s16le', '--rate=16000', '--channels=1', '--latency-msec=20'];
-    const heard = path.join(session.home, 'heard.raw');
-    session.start('ear', 'parec', [...form, '--device=headset.monitor', heard]);
-    await session.run('pacat', ['--playback', ...form, SPEECH]);
-    const sound = new Int16Array(new Uint8Array(readFileSync(heard)).buffer.slice(0, 64_000));
-    expect(Math.max(...sound)).toBeGreaterThan(1000);
+    expect(await loudestIn(session, 'headset')).toBeGreaterThan(1000);
     await ask('both', 'stop');
   });
 
@@ -144,6 +149,30 @@ describe.concurrent.each(installedSoundServers())('with %s', (kind) => {
       await expect.poll(state).toMatchObject({ output: 'headset', microphone: 'webcam' });
     },
   );
+
+  // What PulseAudio's devices play on is as loud as they are, and would be heard and translated so.
+  it.runIf(kind === 'pipewire')('gives the volume keys the call and the voice, and goes on hearing', async (test) => {
+    const { expect } = test;
+    const { pactl, session, choose } = await start(kind, test);
+    const { ask } = startCall(session, await buildCall(session.makeFolder('program')), 0);
+    const volume = async (device: string) => {
+      const told = `${await pactl('get-sink-volume', device)}${await pactl('get-sink-mute', device)}`;
+      return [...told.matchAll(/(\d+)%|yes/g)].map(([part]) => part).join(' ');
+    };
+    await pactl('set-sink-volume', 'headset', '40%', '20%');
+    await ask('route', 'start');
+    expect(await volume('murvo_call')).toBe('40% 40%');
+    await pactl('set-sink-volume', '@DEFAULT_SINK@', '+10%');
+    await expect.poll(() => volume('headset'), { timeout: 3000 }).toBe('50% 25%');
+    await pactl('set-sink-mute', '@DEFAULT_SINK@', '1');
+    await expect.poll(() => volume('headset'), { timeout: 3000 }).toBe('50% 25% yes');
+    expect(await loudestIn(session, 'murvo_call')).toBeGreaterThan(1000);
+    // Another output is as loud as it was.
+    await choose('speakers');
+    await expect.poll(() => volume('murvo_call'), { timeout: 3000 }).toBe('100% 100%');
+    await ask('route', 'stop');
+    expect([await volume('speakers'), await volume('headset')]).toEqual(['100% 100%', '50% 25% yes']);
+  });
 
   it.for(SEEDS)('leaves the sound as it would be without a call (%i)', { timeout: 60_000 }, async (seed, test) => {
     const { expect } = test;
@@ -206,8 +235,6 @@ describe.concurrent.each(installedSoundServers())('with %s', (kind) => {
         await both(({ plug, unplug }) => (isIn ? unplug(device) : plug(device)));
       },
       async restart() {
-        // PipeWire's devices come one by one, and a call that begins just then takes the first for the person's.
-        if (kind === 'pipewire') await call.ask('both', 'tidy');
         await both(({ restart }) => restart());
         // Nobody chooses a device before the apps are back.
         await wait(1000);

@@ -41,7 +41,8 @@ export function createReplyMicrophone(ports: StandInPorts, apart?: Apart) {
       ],
       loopName: 'Murvo-mic-through',
       needsLoopback: false,
-      sharesMute: true,
+      // A key that mutes the default microphone mutes ours, and one that was muted before has to come back with it.
+      shares: () => ({ mute: true, volume: false }),
       rank(device) {
         const kind = propertyOf(device, 'media.class');
         if (kind === 'Audio/Source/Virtual') return 3;

@@ -25,7 +25,8 @@ export function createRoute(ports: StandInPorts, apart?: Apart) {
       name: sink,
       apart,
       *build(): SoundSteps<string> {
-        const properties = 'sink_properties=device.description=Murvo';
+        // How loud the person has it, is for what it goes on to: here it is heard and translated.
+        const properties = 'sink_properties="device.description=Murvo monitor.channel-volumes=false"';
         const { ok, error } = yield* load('module-null-sink', `sink_name=${sink}`, properties);
         return ok ? '' : `no sink of our own: ${error}`;
       },
@@ -38,8 +39,8 @@ export function createRoute(ports: StandInPorts, apart?: Apart) {
       ],
       loopName: 'Murvo-call',
       needsLoopback: true,
-      // A silent output could not be heard and translated.
-      sharesMute: false,
+      // PulseAudio's would be heard and translated as loud as it is, or not at all.
+      shares: (isPipeWire) => ({ mute: isPipeWire, volume: isPipeWire }),
       rank(device) {
         if (propertyOf(device, 'device.api')) return 0;
         return propertyOf(device, 'node.virtual') === 'true' ? 2 : 1;

@@ -1,7 +1,16 @@
 import { reasonOf } from '../../core/errors';
 import type { SoundServer } from '../../platform/sound-server';
-import { askChoice, askDefault, askList, askModules, load, type SoundSteps, sure } from '../../platform/sound-steps';
-import { makeDefault, moveStreams, percentOf, setLoudness, setMute } from './changes';
+import {
+  askChoice,
+  askDefault,
+  askList,
+  askModules,
+  isPipeWire,
+  load,
+  type SoundSteps,
+  sure,
+} from '../../platform/sound-steps';
+import { makeDefault, moveStreams, percentOf, setLoudness } from './changes';
 import {
   askChosen,
   askStreams,
@@ -14,6 +23,7 @@ import {
   type SoundStream,
 } from './devices';
 import { createMemory } from './memory';
+import { createSameLoudness, type Shared } from './same-loudness';
 import { createWayBack, FOLLOW_MS, type WayBackRules } from './way-back';
 
 export interface StandInPorts {
@@ -40,8 +50,8 @@ export interface StandInRules extends Omit<WayBackRules, 'isApart'> {
   loopName: string;
   /** Whether nothing can begin without it. */
   needsLoopback: boolean;
-  /** Whether the person's device is muted with ours, and ours with theirs. */
-  sharesMute: boolean;
+  /** What the person's device and ours have in common. */
+  shares(isPipeWire: boolean): Shared;
   /** Whether a stream has to come to this device. */
   moves(stream: SoundStream, real: string): boolean;
   /** Calls for a look at the devices; and for one at the streams too. */
@@ -87,9 +97,9 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
   let wanted = '';
   let level = 1;
   let levelsAsked = 0;
-  let isMuted = false;
   let loop: number | null = null;
   let loopMadeAt = 0;
+  const loudness = createSameLoudness(side, name);
   const refused = new Map<string, number>();
   let hasNewStream = false;
   let stopWatching = () => {};
@@ -146,19 +156,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     yield* moveStreams(side, new Map(circling.map(({ index }) => [index, before[index] ?? device])));
     real = device;
     yield* makeLoop();
-    yield* shareMute();
-  }
-
-  /** A key that mutes the default microphone mutes ours, and one that was muted before has to come back with it. */
-  function* shareMute(): SoundSteps<void> {
-    if (!rules.sharesMute || apart) return;
-    const devices = yield* askList(`${side}s`);
-    const ours = devices?.find((device) => nameOf(device) === name)?.mute;
-    const theirs = devices?.find((device) => nameOf(device) === real)?.mute;
-    if (typeof ours !== 'boolean' || typeof theirs !== 'boolean') return;
-    // Whichever was changed.
-    const next = ours === isMuted ? theirs : ours;
-    if (ours === theirs || (yield* setMute(side, next === ours ? real : name, next))) isMuted = next;
+    yield* loudness.match(real);
   }
 
   function* bringStreams(): SoundSteps<void> {
@@ -224,8 +222,8 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     yield* setLoudness(side, (device) => nameOf(device) === name, 1);
     const noLoop = yield* makeLoop();
     if (noLoop && rules.needsLoopback) throw new Error(noLoop);
-    isMuted = false;
-    yield* shareMute();
+    if (!apart) loudness.begin(rules.shares(yield* isPipeWire()));
+    yield* loudness.match(real);
   }
 
   function* look(): SoundSteps<void> {
@@ -266,7 +264,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
         yield* makeLoop();
       }
     }
-    yield* shareMute();
+    yield* loudness.match(real);
     if (hasNewStream) yield* bringStreams();
   }
 
