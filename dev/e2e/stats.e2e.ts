@@ -1,23 +1,11 @@
 import { expect } from 'vitest';
-import { test } from '../desktop/testing';
-import { sampleAccount } from '../service/data/samples';
-
-const EMAIL = 'ada@example.org';
-
-test.override({ settings: { welcomed: true, uiLanguage: 'en' } });
+import { test } from './signed-in';
 
 test('counts what was dictated, walks through the calendar, and reads again what did not load', async ({
-  desktop,
-  murvo,
   service,
+  signedIn,
 }) => {
-  const { main } = murvo;
-  const { input } = desktop;
-  await murvo.start();
-  await murvo.signUp(EMAIL);
-  const account = sampleAccount(service.accounts, EMAIL);
-  const reads = (selector: string, text: string) =>
-    main.until(`document.querySelector(${JSON.stringify(selector)})?.textContent.trim() === ${JSON.stringify(text)}`);
+  const { account, main, input, focus, shows, reads } = signedIn;
 
   service.control.script({ path: '/v1/insights', status: 500, delayMs: 300 });
   await main.click('[data-s=stats]');
@@ -25,8 +13,7 @@ test('counts what was dictated, walks through the calendar, and reads again what
   await reads('.records .figures b', String(account.history.length));
   await reads('.done .cap', 'What Murvo did this week');
 
-  await input.focusWindow(await input.findWindow('name', '^Murvo$'));
-  await main.evaluate('document.querySelector("[data-unit=day]").focus()');
+  await focus('[data-unit=day]');
   await input.press('Return');
   await main.until('document.querySelector(".when").textContent.startsWith("Today, ")');
   expect(await main.evaluate('document.querySelectorAll(".chart li").length')).toBe(6);
@@ -35,5 +22,5 @@ test('counts what was dictated, walks through the calendar, and reads again what
   await main.until('document.querySelector(".when").textContent.startsWith("Yesterday, ")');
 
   await main.click('[data-tab=portrait]');
-  await main.until('document.querySelectorAll(".gauge").length === 4');
+  await shows('.gauge', 4);
 });

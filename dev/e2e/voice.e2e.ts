@@ -1,29 +1,13 @@
 import { expect } from 'vitest';
-import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
-import { sampleAccount } from '../service/data/samples';
-
-const EMAIL = 'ada@example.org';
-
-test.override({ settings: { welcomed: true, uiLanguage: 'en' } });
+import { test } from './signed-in';
 
 test('makes the first card from a few answers, sets and describes it by the keyboard alone, and learns from a blind pick', async ({
-  desktop,
-  murvo,
   service,
+  signedIn,
 }) => {
-  const { main } = murvo;
-  const { input } = desktop;
-  await murvo.start();
-  await murvo.signUp(EMAIL);
-  const account = sampleAccount(service.accounts, EMAIL);
+  const { account, main, input, press, focus, focused, toast } = signedIn;
   account.card = null;
-  const focused = (selector: string) => main.until(`document.activeElement.matches(${JSON.stringify(selector)})`);
-  const toast = (text: string) =>
-    main.until(`document.querySelector("#toast-t")?.textContent === ${JSON.stringify(text)}`);
-  const press = async (...keys: string[]) => {
-    for (const key of keys) await input.press(key);
-  };
 
   await main.click('[data-s=voice]');
   service.control.script({ path: '/v1/persona/quiz', method: 'POST', status: 503 });
@@ -35,16 +19,15 @@ test('makes the first card from a few answers, sets and describes it by the keyb
   await main.click('.replies button');
   await until('the card', () => account.card !== null);
 
-  await input.focusWindow(await input.findWindow('name', '^Murvo$'));
-  await main.evaluate('document.querySelector("#card-edit").focus()');
+  await focus('#card-edit');
   await press('Return');
-  await main.evaluate('document.querySelector("[data-axis=humor]").focus()');
+  await focus('[data-axis=humor]');
   await press('End', 'Left', 'Tab', 'Home', 'Tab');
   await focused('#card-edit');
   service.control.script({ path: '/v1/persona', method: 'PUT', delayMs: 800 });
   await press('Return');
   // Written while the card is on its way.
-  await main.evaluate('document.querySelector("#self-edit").focus()');
+  await focus('#self-edit');
   await press('Return');
   await focused('#self-in');
   await input.type('Short and frindly');

@@ -1,40 +1,22 @@
 import { expect } from 'vitest';
-import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
-import { sampleAccount } from '../service/data/samples';
-
-const EMAIL = 'ada@example.org';
-
-test.override({ settings: { welcomed: true, uiLanguage: 'en' } });
+import { test } from './signed-in';
 
 test('takes words, a person and a profession from the keyboard, also while lists come late or a save fails', async ({
-  desktop,
-  murvo,
   service,
+  signedIn,
 }) => {
-  const { main } = murvo;
-  const { input } = desktop;
-  await murvo.start();
-  await murvo.signUp(EMAIL);
-  const account = sampleAccount(service.accounts, EMAIL);
-  const press = async (...keys: string[]) => {
-    for (const key of keys) await input.press(key);
-  };
-  const focus = (id: string) => main.evaluate(`document.querySelector("#${id}").focus()`);
-  const toast = (text: string) =>
-    main.until(`document.querySelector("#toast-t")?.textContent === ${JSON.stringify(text)}`);
-  const roles = (count: number) =>
-    main.until(`document.querySelectorAll(".roles > .who-list > .who-row").length === ${count}`);
+  const { account, main, input, press, focus, shows, toast } = signedIn;
+  const roles = (count: number) => shows('.roles > .who-list > .who-row', count);
 
-  await input.focusWindow(await input.findWindow('name', '^Murvo$'));
   service.control.script({ method: 'GET', path: '/v1/personas', delayMs: 1500 });
-  await main.evaluate('document.querySelector("[data-s=words]").focus()');
+  await focus('[data-s=words]');
   await press('Return');
-  await main.until('document.querySelectorAll(".dict .term").length === 3');
-  await focus('person-name');
+  await shows('.dict .term', 3);
+  await focus('#person-name');
   await input.type('Mara');
   await press('Left');
-  await main.until('document.querySelectorAll(".people .who-row").length === 8');
+  await shows('.people .who-row', 8);
   await input.type('i');
   await press('Tab');
   await input.type('Briefly.');
@@ -45,7 +27,7 @@ test('takes words, a person and a profession from the keyboard, also while lists
   await main.until('U2.dimOptions("who").some(({ label }) => label === "Maria")');
 
   service.control.script({ method: 'PUT', path: '/v1/dictionary', status: 500 });
-  await focus('dict-in');
+  await focus('#dict-in');
   await input.type('Riegelbau');
   await press('Return');
   await toast("Couldn't save the dictionary");
@@ -54,7 +36,7 @@ test('takes words, a person and a profession from the keyboard, also while lists
   await until('the word', () => account.dictionary.at(-1) === 'Riegelbau');
   await toast('«Riegelbau» is in your dictionary');
 
-  await focus('trade-q');
+  await focus('#trade-q');
   await input.type('notary');
   await press('Tab', 'Return');
   await roles(2);
