@@ -79,13 +79,12 @@ it('is only put away when the desktop closes it, and keeps the page that hears t
   expect(mayClose()).toBe(true);
 });
 
-it('gets a new page when its own dies before the eyes of a person, unless the next would die as soon', () => {
+it('gets a new page when its own dies, be it at once, but not a second one as soon', () => {
   vi.useFakeTimers();
   const { emit, load, draw, reload } = open();
   const die = () => emit('page-gone', { reason: 'crashed', code: 1 });
   load();
   draw();
-  vi.advanceTimersByTime(60_000);
   die();
   expect(reload).toHaveBeenCalledOnce();
   load();

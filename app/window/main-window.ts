@@ -43,7 +43,7 @@ export const zoomFor = (contentHeight: number): number =>
 /** How long a loaded page may take to know its first screen before it is shown as it is, behind its own cover. */
 const DRAWS_WITHIN_MS = 700;
 
-/** A page that dies sooner would only die again. */
+/** One that dies again as soon would go on so. */
 const WORTH_RELOADING_MS = 10_000;
 
 /** Calls once, when the page has loaded and its first screen stands. */
@@ -81,7 +81,7 @@ export function createMainWindow(ports: MainWindowPorts) {
   let showWhenReady = false;
   let readyToShow = false;
   let first: ReturnType<typeof createFirstSight> | null = null;
-  let loadedAt = 0;
+  let revivedAt = 0;
 
   const window = () => (current && !current.isDestroyed() ? current : null);
 
@@ -128,7 +128,10 @@ export function createMainWindow(ports: MainWindowPorts) {
       ports.pageDied();
       ports.pageLeft();
       // Without its page nothing is left of the window but a hole that takes clicks.
-      if (made.isVisible() && reason !== 'host-died' && Date.now() - loadedAt > WORTH_RELOADING_MS) made.reload();
+      const isWanted = made.isVisible() || (showWhenReady && !readyToShow);
+      if (!isWanted || reason === 'host-died' || Date.now() - revivedAt < WORTH_RELOADING_MS) return;
+      revivedAt = Date.now();
+      made.reload();
     });
     made.on('console', ({ level, text, source, line }) => {
       if (level >= 2) logger.warn(`renderer: ${text}${source ? ` (${source.split('/').at(-1)}:${line})` : ''}`);
@@ -155,7 +158,6 @@ export function createMainWindow(ports: MainWindowPorts) {
     const onScreen = () => made.push('window-onscreen', made.isVisible() && !made.isMinimised() && !made.isCovered());
     made.on('resize', zoomToFit);
     made.on('page-loaded', () => {
-      loadedAt = Date.now();
       zoomToFit();
       onScreen();
       ports.pageLoaded();
