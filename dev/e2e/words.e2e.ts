@@ -35,6 +35,8 @@ test('takes words, a person and a profession from the keyboard, also while lists
   await press('Return');
   await until('the word', () => account.dictionary.at(-1) === 'Riegelbau');
   await toast('«Riegelbau» is in your dictionary');
+  await press('Tab', 'Tab', 'Right', 'Return');
+  await until('the word to go', () => account.dictionary.join() === 'Murvo,Lily,Riegelbau');
 
   await focus('#trade-q');
   await input.type('notary');

@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { HistoryEntry } from '../../../../shared/journal';
+import { walkList } from '../../../kit/walk';
 import { firstOf, type Group } from '../../core/day-groups';
 import type { IconName } from '../../core/icons';
 import { createLongList } from '../../core/long-list';
@@ -32,7 +33,6 @@ const FILTERS: readonly { value: Filter; label: string; icon?: IconName }[] = [
 ];
 
 type RailAction = 'star' | 'copy' | 'redo' | 'note';
-const STEPS: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
 
 /** What was dictated: a feed of days, and a drawer for one entry. */
 export const joinJournal: Join<'openDetail'> = (u2) => {
@@ -43,6 +43,8 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
     filter: 'all' as Filter,
     /** The entry in the drawer; empty for none. */
     selected: '',
+    /** Where the Tab key stops in the list; the first entry when that one is not there. */
+    stop: '',
     isWide: false,
     /** The room opened the drawer, not the person. */
     openedItself: false,
@@ -143,14 +145,14 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
     else act(action, entry, control);
   }
 
-  function walk(event: KeyboardEvent) {
-    const by = STEPS[event.key];
-    const item = event.target instanceof Element && event.target.closest('.item');
-    if (!by || !item) return;
-    const all = [...section.querySelectorAll('.item')];
-    const next = all[all.indexOf(item) + by];
-    event.preventDefault();
-    next?.querySelector<HTMLElement>('.open')?.focus();
+  const walk = (event: KeyboardEvent) => void walkList(event, { row: '.item', control: '.open' });
+
+  /** Of hundreds of cards the Tab key stops at this one only: the entry beside the list is never far. */
+  function stopAt({ target }: Event) {
+    const id = target instanceof Element ? target.closest<HTMLElement>('.item')?.dataset.id : '';
+    if (!id || id === state.stop) return;
+    state.stop = id;
+    redraw();
   }
 
   /** One thing at a time. Beside its list an entry stays open. */
@@ -170,20 +172,20 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
     line.classList.add('is-long');
   }
 
-  const railButton = (action: RailAction, icon: IconName, caption: string, tip: string, isLit = false) => html`
-    <button class="round is-sm ${isLit ? 'is-lit' : ''}" data-act=${action} data-tip=${tr(tip)} aria-label=${tr(caption)}>${ic(icon, 'sm')}</button>`;
-
   /** Hundreds of cards stay as they are while a text is typed. */
-  const card = (entry: HistoryEntry) => {
+  const card = (entry: HistoryEntry, isStop: boolean) => {
     const { id } = entry;
     const known = [id === state.selected, journal.isPinned(id), journal.textOf(entry), u2.histApps(), u2.lang()];
-    return guard([entry, ...known], () => cardView(entry));
+    return guard([entry, isStop, ...known], () => cardView(entry, isStop ? 0 : -1));
   };
 
-  const cardView = (entry: HistoryEntry) => {
+  const cardView = (entry: HistoryEntry, tabindex: number) => {
     const { id, raw_text: said } = entry;
     const { from, to } = u2.langsOf(entry);
     const isPinned = journal.isPinned(id);
+    const railButton = (action: RailAction, icon: IconName, caption: string, tip: string, isLit = false) => html`
+      <button class="round is-sm ${isLit ? 'is-lit' : ''}" tabindex=${tabindex} data-act=${action} data-tip=${tr(tip)}
+        aria-label=${tr(caption)}>${ic(icon, 'sm')}</button>`;
     return html`
       <article class="item ${id === state.selected ? 'is-on' : ''}" data-id=${id}>
         <div class="meta">
@@ -191,7 +193,7 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
           ${entry.voice ? html`<span class="tag">${ic('speaker', 'sm')}${tr('голосовое')}</span>` : nothing}
           ${u2.speedTag(id)}<span class="count num">${u2.hm(entry.created_at)}</span>
         </div>
-        <button class="open"><span class="txt" dir="auto">${journal.textOf(entry)}</span></button>
+        <button class="open" tabindex=${tabindex}><span class="txt" dir="auto">${journal.textOf(entry)}</span></button>
         ${said?.trim() ? html`<p class="raw">${ic('mic', 'sm')}<span class="cut"><span>${tr('Вы сказали: «%1»', said)}</span></span></p>` : nothing}
         <div class="acts">
           ${railButton('star', 'star', isPinned ? 'Избранное' : 'В избранное', isPinned ? 'Избранное' : 'В избранное', isPinned)}
@@ -202,9 +204,13 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
       </article>`;
   };
 
-  const group = ({ key, items }: Group<HistoryEntry>) => html`
+  const group = ({ key, items }: Group<HistoryEntry>, stop?: string) => html`
     <h2 class="cap day">${key === 'pinned' ? tr('Закреплённые') : u2.dayOf(items[0]?.created_at)}</h2>
-    ${repeat(items, ({ id }) => id, card)}`;
+    ${repeat(
+      items,
+      ({ id }) => id,
+      (entry) => card(entry, entry.id === stop),
+    )}`;
 
   function nothingThere() {
     if (journal.historyItems().length > 0) return u2.blank({ text: tr('Ничего не нашлось.') });
@@ -227,6 +233,8 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
     const shown = dock(entries);
     const groups = firstOf(groupsOf(entries, state.filter, facts), feed.drawn());
     const isCovered = shown !== undefined && !state.isWide;
+    const isThere = groups.some(({ items }) => items.some(({ id }) => id === state.stop));
+    const stop = isThere ? state.stop : groups[0]?.items[0]?.id;
     return html`
       <div class="jr ${state.isWide ? 'is-docked' : ''} ${shown ? 'has-detail' : ''}">
         <div class="jr-list" ?inert=${isCovered}>
@@ -244,8 +252,16 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
                   @click=${() => setFilter(value)}>${icon ? ic(icon, 'sm') : nothing}${tr(label)}</button>`,
             )}
           </div>
-          <div class="feed" @scroll=${feed.scrolled} @click=${press} @keydown=${walk} @pointerover=${measure}>
-            ${groups.length > 0 ? repeat(groups, ({ key }) => key, group) : nothingThere()}
+          <div class="feed" @scroll=${feed.scrolled} @click=${press} @keydown=${walk} @focusin=${stopAt} @pointerover=${measure}>
+            ${
+              groups.length > 0
+                ? repeat(
+                    groups,
+                    ({ key }) => key,
+                    (one) => group(one, stop),
+                  )
+                : nothingThere()
+            }
             ${feed.rest(entries.length)}
           </div>
         </div>

@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { onEnter } from '../../../kit/fields';
+import { walkList } from '../../../kit/walk';
 import type { U2 } from '../../u2';
 
 export interface TermsOptions {
@@ -17,6 +18,8 @@ export interface TermsOptions {
 export function createTerms(u2: U2, draw: () => void, { id, placeholder, most, words, add, remove }: TermsOptions) {
   const { ic, tr } = u2;
   const field = () => document.querySelector<HTMLInputElement>(`#${id}`);
+  /** Among two hundred words the Tab key stops at one. */
+  let stop = 0;
 
   async function enter() {
     const input = field();
@@ -40,6 +43,12 @@ export function createTerms(u2: U2, draw: () => void, { id, placeholder, most, w
     if (currentTarget instanceof Element && !currentTarget.isConnected) field()?.focus();
   }
 
+  function stopAt(at: number) {
+    if (at === stop) return;
+    stop = at;
+    draw();
+  }
+
   return () => html`
     <div class="field add">
       <input id=${id} maxlength=${most} dir="auto" placeholder=${tr(placeholder)} aria-label=${tr(placeholder)}
@@ -49,11 +58,12 @@ export function createTerms(u2: U2, draw: () => void, { id, placeholder, most, w
     ${
       words().length > 0
         ? html`
-          <ul class="terms">
+          <ul class="terms" @keydown=${(event: KeyboardEvent) => walkList(event, { row: '.term', control: 'button', isFlowing: true })}>
             ${words().map(
-              (word) => html`
+              (word, at) => html`
                 <li class="term"><span class="cut" dir="auto">${word}</span>
-                  <button aria-label="${tr('Убрать')} ${word}" @click=${(event: Event) => takeOut(word, event)}>${ic('x')}</button>
+                  <button aria-label="${tr('Убрать')} ${word}" tabindex=${at === Math.min(stop, words().length - 1) ? 0 : -1}
+                    @focus=${() => stopAt(at)} @click=${(event: Event) => takeOut(word, event)}>${ic('x')}</button>
                 </li>`,
             )}
           </ul>`
