@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { SupportMessage } from '../../shared/notes';
 import type { Engine } from '../engine/engine';
+import { blankView } from '../kit/blank';
 import { onEnter } from '../kit/fields';
 import { icon } from '../kit/icon';
 import { attachmentSrc } from '../records/support';
@@ -27,6 +28,7 @@ export function createSupportChat(engine: Engine) {
   /** Pictures that could not be shown, by their message. */
   const broken = new Set<string>();
   let isAtEnd = true;
+  let hasFailed = false;
 
   const thread = () => element.querySelector('#support-thread');
   const keepAtEnd = () => {
@@ -38,8 +40,13 @@ export function createSupportChat(engine: Engine) {
   }
 
   async function read() {
+    hasFailed = false;
+    draw();
     const answer = await support.openSupport();
-    if (!answer.ok && answer.status !== 401) showNotice(text('spLoadFailed'), true);
+    hasFailed = !answer.ok && answer.status !== 401;
+    draw();
+    // Without a conversation the empty thread says so.
+    if (hasFailed && support.isLoaded()) showNotice(text('spLoadFailed'), true);
   }
 
   async function send() {
@@ -101,14 +108,19 @@ export function createSupportChat(engine: Engine) {
       </div>`;
   }
 
+  function nothingThere() {
+    if (support.isLoaded()) return html`<p id="support-empty" class="empty">${text('spEmpty')}</p>`;
+    const lost = { kind: 'lost', text: text('spLoadFailed'), again: read } as const;
+    return blankView(hasFailed ? lost : { kind: 'busy', text: text('genericLoading') }, text('genericRetry'));
+  }
+
   function draw() {
     const messages = support.messages();
-    const isEmpty = support.isLoaded() && messages.length === 0;
     render(
       html`
         <div id="support-thread" class="thread" tabindex="-1" @scroll=${scrolled}>
           <div role="log">${repeat(messages, ({ id }) => id, bubble)}</div>
-          ${isEmpty ? html`<p id="support-empty" class="empty">${text('spEmpty')}</p>` : nothing}
+          ${messages.length === 0 ? nothingThere() : nothing}
         </div>
         ${composer()} ${viewer.element}`,
       element,

@@ -1,6 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import type { Engine } from '../engine/engine';
+import { blankView } from '../kit/blank';
 import { icon } from '../kit/icon';
 import { type Clip, clipView, createPlayer, measure, showFile } from './clips';
 import { createOwnVoice } from './own-voice';
@@ -102,20 +103,25 @@ export function createVoiceMessages(engine: Engine) {
 
   /** Once there is an own voice, the text is what people come for; before that, the voice. */
   function draw() {
+    // Where the text stands depends on whether there is an own voice.
+    if (!state.isLoaded) {
+      const blank = { kind: 'busy', text: text('genericLoading') } as const;
+      return render(blankView(blank, ''), element);
+    }
     const isMine = ownVoice.isThere();
     const compose = composeView();
     render(
       html`
         <div id="vx-col-left">
           <section id="vx-own" class="card">
-            <h2 class="cap">${text('vmsgYoursTitle')}</h2>${state.isLoaded ? ownVoice.view(!state.text.trim()) : nothing}
+            <h2 class="cap">${text('vmsgYoursTitle')}</h2>${ownVoice.view(!state.text.trim())}
           </section>
           ${isMine ? compose : nothing}
         </div>
         <div id="vx-col-right">
           <section class="card vx-list">
             <h2 class="cap">${text('vmsgPickerTitle')}</h2>
-            <div id="vx-voices">${state.isLoaded ? rows.grouped() : nothing}</div>
+            <div id="vx-voices">${rows.grouped()}</div>
           </section>
           ${isMine ? nothing : compose}
         </div>`,

@@ -32,7 +32,9 @@ export function createVoiceRows({ language: { text }, records: { voices } }: Eng
     /** By their makers. */
     grouped() {
       const groups = voices.voiceGroups();
-      if (groups.length === 0) return html`<p class="vx-none">${text('vmsgFailed')}</p>`;
+      if (groups.length === 0) {
+        return html`<p class="vx-none">${text('genericError')} <button class="link" @click=${voices.loadVoices}>${text('genericRetry')}</button></p>`;
+      }
       return groups.map((group) => {
         const heading = HEADINGS[group.provider];
         return html`

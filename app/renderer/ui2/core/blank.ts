@@ -1,13 +1,6 @@
-import { html, nothing, type TemplateResult } from 'lit-html';
+import type { TemplateResult } from 'lit-html';
+import { type Blank, blankView } from '../../kit/blank';
 import type { Join } from '../u2';
-
-export interface Blank {
-  /** "busy": still on its way. "lost": it could not be read. */
-  kind?: 'busy' | 'lost';
-  text: string;
-  /** Reads it once more. */
-  again?(): void;
-}
 
 declare module '../u2' {
   interface U2 {
@@ -17,9 +10,5 @@ declare module '../u2' {
 }
 
 export const joinBlank: Join<'blank'> = ({ engine }) => ({
-  blank: ({ kind, text, again }) => html`
-    <div class="empty late ${kind ? `is-${kind}` : ''}" role="status">
-      <p>${text}</p>
-      ${again ? html`<button class="btn" @click=${again}>${engine.language.text('genericRetry')}</button>` : nothing}
-    </div>`,
+  blank: (blank) => blankView(blank, engine.language.text('genericRetry')),
 });

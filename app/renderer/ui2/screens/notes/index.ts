@@ -2,6 +2,7 @@ import { html, nothing } from 'lit-html';
 import { guard } from 'lit-html/directives/guard.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { NoteRecord } from '../../../../shared/notes';
+import { walkList } from '../../../kit/walk';
 import { noteMatches, noteName } from '../../../records/notes';
 import { byDay, firstOf, type Group } from '../../core/day-groups';
 import { createLongList } from '../../core/long-list';
@@ -13,7 +14,6 @@ const ITEM_HEIGHT = 57;
 const NAME_MOST = 60;
 /** No list is that wide. */
 const LINE_MOST = 300;
-const STEPS: Partial<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
 
 const timeOf = (note: NoteRecord) => note.updated_at || note.created_at;
 const FACTS = { timeOf, isPinned: ({ pinned }: NoteRecord) => pinned };
@@ -39,13 +39,6 @@ export const joinNotes: Join = (u2) => {
     const note = notes.find(state.open) ?? groups[0]?.items[0] ?? notes.notes()[0];
     state.open = note?.id ?? '';
     return note;
-  }
-
-  async function read() {
-    await notes.loadNotes();
-    if (!notes.isLoaded() && notes.failure() && screen.isShown()) {
-      u2.toast(tr('Заметки не загрузились — попробуйте ещё раз'), null, 'err');
-    }
   }
 
   async function make() {
@@ -89,17 +82,7 @@ export const joinNotes: Join = (u2) => {
     redraw();
   }
 
-  /** The whole list is one step for the Tab key. */
-  function walk(event: KeyboardEvent) {
-    const by = STEPS[event.key];
-    const items = [...section.querySelectorAll<HTMLElement>('.nt')];
-    const next = by && items[items.indexOf(event.target as HTMLElement) + by];
-    if (!by) return;
-    event.preventDefault();
-    if (!next) return;
-    next.focus();
-    next.click();
-  }
+  const walk = (event: KeyboardEvent) => walkList(event, { row: '.nt' })?.click();
 
   const item = (note: NoteRecord, isOn: boolean, isStep: boolean) =>
     guard([note, isOn, isStep, u2.lang()], () => {
@@ -132,7 +115,7 @@ export const joinNotes: Join = (u2) => {
     const { text } = engine.language;
     if (!notes.isLoaded()) {
       return notes.failure()
-        ? u2.blank({ kind: 'lost', text: tr('Заметки не загрузились — попробуйте ещё раз'), again: read })
+        ? u2.blank({ kind: 'lost', text: tr('Заметки не загрузились — попробуйте ещё раз'), again: notes.loadNotes })
         : u2.blank({ kind: 'busy', text: text('genericLoading') });
     }
     return html`
@@ -183,8 +166,8 @@ export const joinNotes: Join = (u2) => {
   const screen = createScreen(u2, 'notes', {
     view,
     enter() {
-      read();
-      return [notes.onChange(redraw), u2.on('offline', (isAway) => void (isAway || read()))];
+      notes.loadNotes();
+      return [notes.onChange(redraw), u2.on('offline', (isAway) => void (isAway || notes.loadNotes()))];
     },
     leave: () => void notes.flushNote(),
     isBusy: () => notes.isUnsaved(),

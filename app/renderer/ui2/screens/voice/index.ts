@@ -147,7 +147,7 @@ export const joinVoice: Join = (u2) => {
     return html`
       <section class="card style ${axes ? 'is-edited' : ''}">
         <header><p class="cap">${tr('Zodar AVE · ваша карточка')}</p><span class="count">${basis(insights.value() ?? {})}</span></header>
-        <h2 dir="auto">${card ? card.archetype || tr('Ваш стиль') : tr('Карточка ещё собирается')}</h2>
+        <h2 dir="auto">${card || !persona.isKnown() ? card?.archetype || tr('Ваш стиль') : tr('Карточка ещё собирается')}</h2>
         ${story(card)}
         ${axesView(u2, axes ?? card?.axes ?? {}, axes && set)}
         ${
