@@ -214,7 +214,7 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
 
   function nothingThere() {
     if (journal.historyItems().length > 0) return u2.blank({ text: tr('Ничего не нашлось.') });
-    if (journal.readAt() > 0) return u2.blank({ text: tr('Здесь будет всё, что вы продиктуете.') });
+    if (journal.readAt() > 0) return u2.blank({ text: tr('Здесь будет всё, что вы продиктуете.'), isSure: true });
     const { text } = engine.language;
     return state.hasFailed
       ? u2.blank({ kind: 'lost', text: text('historyLoadError'), again: read })

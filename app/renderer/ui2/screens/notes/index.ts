@@ -108,7 +108,7 @@ export const joinNotes: Join = (u2) => {
   function noneShown() {
     if (state.query) return html`<p class="nt-none">${tr('Ничего не нашлось.')}</p>`;
     if (!notes.isLoaded()) return nothing;
-    return html`<p class="nt-none late">${tr('Заметок пока нет — начните новую или сохраните диктовку.')}</p>`;
+    return html`<p class="nt-none">${tr('Заметок пока нет — начните новую или сохраните диктовку.')}</p>`;
   }
 
   function nothingOpen() {
@@ -119,7 +119,7 @@ export const joinNotes: Join = (u2) => {
         : u2.blank({ kind: 'busy', text: text('genericLoading') });
     }
     return html`
-      <div class="empty late">
+      <div class="empty">
         <b>${tr('Заметок пока нет')}</b>
         <p>${tr('Сохраните диктовку кнопкой «В заметки» или начните новую — всё важное будет здесь.')}</p>
         <button class="btn is-main ${state.isMaking ? 'is-busy' : ''}" @click=${make}>${ic('pen')}${tr('Новая заметка')}</button>
