@@ -93,7 +93,7 @@ export function createDrawer(u2: U2, { act, rewrite, close, redraw }: DrawerPort
           ${noteLine(id)} ${rewrite.view(entry)}
           ${
             said?.trim()
-              ? html`<div class="quote"><p class="cap">${ic('mic', 'sm')}${tr('Вы сказали')}</p><p dir="auto">«${said}»</p></div>`
+              ? html`<div class="quote"><p class="cap">${ic('mic', 'sm')}${tr('Вы сказали')}</p><p dir="auto">${tr('«%1»', said)}</p></div>`
               : nothing
           }
           <button class="btn is-danger" data-act="delete" @click=${({ currentTarget }: Event) => act('delete', entry, currentTarget as Element)}>

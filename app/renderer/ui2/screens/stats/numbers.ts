@@ -120,7 +120,7 @@ export function createNumbers(u2: U2) {
     return html`
       <section class="card said-most">
         <p class="cap">${tr('Ваша частая фраза %1', during(counted))}</p>
-        <q dir="auto">«${text.charAt(0).toUpperCase() + text.slice(1)}»</q>
+        <q dir="auto">${tr('«%1»', text.charAt(0).toUpperCase() + text.slice(1))}</q>
         <p class="ss">${tr(said, fmtN(times))}${languages > 1 ? `, ${tr('на %1 языках', languages)}` : nothing}.</p>
       </section>`;
   }

@@ -81,7 +81,7 @@ export function createPortrait(u2: U2) {
       ? html`
         <section class="card">
           <p class="cap">${tr('Ваши фразы')}</p>
-          <ul class="phrases">${phrases.slice(0, PHRASES_SHOWN).map((phrase) => html`<li dir="auto">«${phrase}»</li>`)}</ul>
+          <ul class="phrases">${phrases.slice(0, PHRASES_SHOWN).map((phrase) => html`<li dir="auto">${tr('«%1»', phrase)}</li>`)}</ul>
         </section>`
       : html`
         <section class="card">

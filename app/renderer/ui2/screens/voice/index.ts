@@ -178,7 +178,7 @@ export const joinVoice: Join = (u2) => {
       ${
         selfText === null
           ? html`
-            <q dir="auto">«${self || tr('Пишу как говорю')}»</q>
+            <q dir="auto">${tr('«%1»', self || tr('Пишу как говорю'))}</q>
             <button id="self-edit" class="link" @click=${() => editSelf(self)}>${ic('pen', 'sm')}${tr('Изменить')}</button>`
           : html`
             <div class="compose">
