@@ -150,10 +150,15 @@ export const joinWords: Join = (u2) => {
   };
   const tradesView = (trades: readonly Profession[]) => html`<div class="trades">${trades.map(tradeView)}</div>`;
 
+  /** The list unfolds where the person looks; folded up, its button comes back into sight. */
   function showAll({ currentTarget }: Event) {
+    const page = currentTarget instanceof Element && currentTarget.closest('.page');
+    if (!page) return;
+    const { scrollTop } = page;
     showsAll = !showsAll;
     draw();
-    if (currentTarget instanceof Element) currentTarget.scrollIntoView({ block: 'nearest' });
+    if (showsAll) page.scrollTo(0, scrollTop);
+    else (currentTarget as Element).scrollIntoView({ block: 'nearest' });
   }
 
   function catalogue() {
