@@ -11,7 +11,7 @@ const ear: Ear = {
   warm() {},
   close() {},
 };
-const test = plain.override('serviceOptions', { ear });
+const test = plain.override('serviceOptions', { ear }).override('settings', { welcomed: true });
 
 test('brings an agent’s text to where the person is writing, and to nowhere else by itself', async ({
   desktop,
@@ -58,4 +58,10 @@ test('brings an agent’s text to where the person is writing, and to nowhere el
   await press('insert');
   await until('the text in the terminal', async () => (await terminal.text()).includes('Good night.'));
   expect(await editor.text()).not.toContain('Good night.');
+
+  await murvo.main.click('[data-s=notes]');
+  await murvo.main.click('#nt-new');
+  await murvo.main.click('.nt-body');
+  await say('Murvo, write see you soon');
+  await murvo.main.until(`document.querySelector('.nt-body').value === ${JSON.stringify(letter('See you soon.'))}`);
 });

@@ -3,6 +3,7 @@ import type { MurvoBridge } from '../../shared/channels';
 import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
 import { ask } from '../kit/ask';
+import { type PutText, textAtCaret } from '../kit/caret';
 import { murvoGuessUiLanguage, murvoT } from '../kit/i18n';
 import { reasonOf } from '../kit/reason';
 import { createRecords } from '../records';
@@ -179,10 +180,10 @@ export function createEngine(api: MurvoBridge, page: Document) {
   });
 
   /** One that no take of this page waits for. */
-  function showText(text: string): void {
+  function showText(text: string, putText: PutText | null = null): void {
     const standing = recording.isDictating() ? 'covered' : 'current';
     const answer = { ok: true as const, result: { id: '', final_text: text, raw_text: '' } };
-    home.handleDictationResult(answer, { voice: null, startedInWindow: false, putText: null, standing });
+    home.handleDictationResult(answer, { voice: null, startedInWindow: false, putText, standing });
   }
 
   /** Nothing is missed: the subscriptions stand before the state is asked for. */
@@ -215,7 +216,8 @@ export function createEngine(api: MurvoBridge, page: Document) {
       api,
       playFile,
       sayText,
-      showText,
+      // Written for whoever asked in this window, like a dictation.
+      showText: (text) => showText(text, textAtCaret()),
     });
     setTimeout(recording.warmUp, WARM_UP_MS);
     ask(() => api.localEarStatus()).then(recording.samples.setLocalEar);
