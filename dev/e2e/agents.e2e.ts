@@ -46,8 +46,11 @@ test('brings an agent’s text to where the person is writing, and to nowhere el
   expect(await desktop.input.focusedWindow()).toBe(editor.window);
 
   // The person goes on to another window while the agent writes.
-  service.control.script({ path: '/v1/live/*/finish', delayMs: 1500 });
+  const spoken = '/v1/live/*/finish';
+  const before = service.control.find(spoken).length;
+  service.control.script({ path: spoken, delayMs: 1500 });
   await say('Murvo, write good night');
+  await service.control.waitFor(spoken, { times: before + 1 });
   await terminal.focus();
   // It does not close by itself with a text that is nowhere else.
   await murvo.pill.until(

@@ -68,7 +68,9 @@ function copyModules(target) {
 
 function nodeLicence() {
   const installed = path.resolve(process.execPath, '../..');
-  const places = ['share/doc/nodejs/LICENSE', 'LICENSE'].map((place) => path.join(installed, place));
+  const places = ['share/doc/nodejs/LICENSE', 'share/doc/nodejs/copyright', 'LICENSE'].map((place) =>
+    path.join(installed, place),
+  );
   const found = places.find((place) => fs.existsSync(place));
   if (!found) throw new Error('The package holds Node.js, but its licence is not beside it.');
   return fs.readFileSync(found, 'utf8');
@@ -145,7 +147,6 @@ function publish(folder, file, version, key) {
 
 command(async () => {
   const quick = process.argv.includes('--quick');
-  if (!fs.existsSync('/usr/bin/dpkg-shlibdeps')) throw new Error('To make a package, install dpkg-dev first.');
   await prepare({ built: false });
   await buildHost();
   const version = process.env.MURVO_BUILD_VERSION ?? JSON.parse(fs.readFileSync('package.json', 'utf8')).version;

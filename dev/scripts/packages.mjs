@@ -5,9 +5,9 @@ import { isCurrent, remember } from './stamps.mjs';
 
 const STATUS = '/var/lib/dpkg/status';
 
-/** To build the program and use it, with the small service that hears. */
+/** To build and pack the program and use it, with the small service that hears. */
 const PROGRAM = [
-  ['g++', 'qt6-webengine-dev', 'libxcb1-dev', 'libxcb-shape0-dev', 'libwayland-dev'],
+  ['g++', 'dpkg-dev', 'qt6-webengine-dev', 'libxcb1-dev', 'libxcb-shape0-dev', 'libwayland-dev'],
   ['libx11-6', 'libxtst6', 'libxt6', 'libxrandr2', 'xdotool', 'x11-utils', 'wmctrl', 'pulseaudio-utils'],
   ['ca-certificates', 'ffmpeg', 'espeak-ng', 'pocketsphinx', 'pocketsphinx-en-us', 'fonts-noto-color-emoji'],
 ].flat();
@@ -16,8 +16,7 @@ const PROGRAM = [
 const VIRTUAL_DESKTOP = [
   ['xvfb', 'x11-xkb-utils', 'openbox', 'picom', 'fonts-dejavu-core', 'dbus-daemon', 'dbus-bin', 'at-spi2-core'],
   ['gnome-keyring', 'mousepad', 'xterm', 'zenity', 'xclip', 'tmux', 'git', 'libglib2.0-bin'],
-  ['pocketsphinx-testdata', 'dpkg-dev'],
-  ['sway', 'xwayland', 'foot', 'wtype', 'wl-clipboard'],
+  ['pocketsphinx-testdata', 'sway', 'xwayland', 'foot', 'wtype', 'wl-clipboard'],
 ].flat();
 
 /** Either of them will do; installing one beside the other can take the person's sound away. */
