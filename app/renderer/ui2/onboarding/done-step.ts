@@ -2,11 +2,12 @@ import { html, nothing } from 'lit-html';
 import { type LanguageRow, MURVO_SPEAK, MURVO_WRITE } from '../../../shared/languages';
 import type { U2 } from '../u2';
 import { throwConfetti } from './confetti';
-import { withBold } from './phrases';
 import type { Step } from './step';
 
 export interface DonePorts {
   keyLabel(): string;
+  /** How a dictation starts. */
+  advice(): unknown;
   /** Phrases and names of what was set up; empty for what was passed by. */
   microphone(): string;
   style(): string;
@@ -17,7 +18,7 @@ const CONFETTI_AFTER_MS = 380;
 
 const rowOf = (table: readonly LanguageRow[], code: string) => table.find(([known]) => known === code) ?? table[0];
 
-export function createDoneStep(u2: U2, { keyLabel, microphone, style, finish }: DonePorts): Step {
+export function createDoneStep(u2: U2, { keyLabel, advice, microphone, style, finish }: DonePorts): Step {
   const { engine, obRoot, tr, ic } = u2;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -47,7 +48,7 @@ export function createDoneStep(u2: U2, { keyLabel, microphone, style, finish }: 
     view: () => html`
       <div class="ob-wave is-sent"><i></i><i></i><i></i><svg aria-hidden="true"><use href="#ribbon" /></svg></div>
       <h1 tabindex="-1">${tr('Всё')} <em>${tr('готово')}</em></h1>
-      <p class="lead">${withBold(tr('Нажмите %1 в любом окне, скажите — и Murvo напишет за вас.'), keyLabel())}</p>
+      <p class="lead">${advice()}</p>
       <div class="chips">${languages()}${ticked(keyLabel())}${ticked(tr(microphone()))}${ticked(style())}</div>
       <button class="btn is-lg is-main ob-open" @click=${finish}>${tr('Открыть Murvo')}${ic('arrow')}</button>`,
   };

@@ -1,4 +1,4 @@
-import { html, nothing, svg } from 'lit-html';
+import { html, nothing, svg, type TemplateResult } from 'lit-html';
 import { ask } from '../../kit/ask';
 import type { U2 } from '../u2';
 import { withBold } from './phrases';
@@ -7,11 +7,15 @@ import { createTrigger } from './trigger';
 
 const NAMES: Record<string, string> = { Control: 'Ctrl', Command: '⌘', Super: 'Win' };
 
+const HOLD = 'Держите оба Ctrl и говорите — так работает в любом окне.';
+
 const BARS = Array.from({ length: 7 }, () => html`<i></i>`);
 
 export interface KeyStep extends Step {
-  /** The key that will start a dictation, as a person reads it. */
+  /** The key that will start a dictation, as a person reads it; empty for none. */
   working(): string;
+  /** How to start one by it, in a sentence. */
+  advice(): string | TemplateResult;
 }
 
 export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
@@ -52,11 +56,18 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
   }
   /** Only both Control keys and a mouse's buttons are heard over every window there. */
   const isDeaf = () => engine.environment.lastEnv()?.session === 'wayland' && !trigger.value().startsWith('Mouse');
+  /** Both Control keys. */
+  const hearsControls = () =>
+    engine.environment.lastEnv()?.globalKeysActive === true && account.settings().pushToTalk !== false;
   function working(): string {
     const active = engine.environment.lastEnv()?.hotkeyActive;
-    if (isDeaf()) return engine.language.text('pttChip');
+    if (isDeaf()) return hearsControls() ? engine.language.text('pttChip') : '';
     return isTaken() && active ? nameOf(active) : label();
   }
+  const advice = () => {
+    if (!isDeaf()) return withBold(tr('Нажмите %1 в любом окне, скажите — и Murvo напишет за вас.'), working());
+    return tr(hearsControls() ? HOLD : 'Нажмите на полоску внизу экрана и говорите — Murvo напишет за вас.');
+  };
 
   /** A mouse from above, with the button on its side. */
   const mouse = (isForward: boolean) => html`
@@ -91,6 +102,7 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
   return {
     name: 'Кнопка',
     working,
+    advice,
     enter: trigger.enter,
     leave: trigger.leave,
     keyDown(event) {
@@ -103,7 +115,11 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
       return html`
         <h1 tabindex="-1">${tr('Ваша')} <em>${tr('кнопка')}</em></h1>
         <p class="lead">
-          ${withBold(tr('Нажмите %1 или выберите свою кнопку — клавишу или боковую кнопку мыши.'), label())}
+          ${
+            isDeaf() && hearsControls()
+              ? tr(HOLD)
+              : withBold(tr('Нажмите %1 или выберите свою кнопку — клавишу или боковую кнопку мыши.'), label())
+          }
           ${isMac ? tr('Или просто удерживайте fn — Murvo слушает, пока держите.') : nothing}
         </p>
         <div class="keypic ${trigger.isHeld() ? 'is-held' : ''}">

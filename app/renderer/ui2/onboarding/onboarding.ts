@@ -33,6 +33,7 @@ export const joinOnboarding: Join<'obGo'> = (u2) => {
   const quiz = createQuizStep(u2, draw, focusHeading);
   const done = createDoneStep(u2, {
     keyLabel: key.working,
+    advice: key.advice,
     microphone: microphone.summary,
     style: quiz.summary,
     finish,
