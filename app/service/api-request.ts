@@ -1,7 +1,8 @@
-import { Agent, type Dispatcher, type FormData, request } from 'undici';
+import type { Dispatcher, FormData } from 'undici';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
 import { ApiError, isPage, isServiceRefusal, messageFromBody, NETWORK_ERROR, parseJson, TIMED_OUT } from './answers';
+import { Agent, request } from './http-client';
 
 export interface RequestOptions {
   token?: string | null;

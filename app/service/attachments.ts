@@ -1,7 +1,8 @@
-import { type Dispatcher, request } from 'undici';
+import type { Dispatcher } from 'undici';
 import type { Logger } from '../core/logger';
 import type { SchemeRequest, SchemeResponse, Schemes } from '../shell/contract';
 import { headerText, joinUrl, pathSegment } from './api-request';
+import { request } from './http-client';
 
 /** Exactly what the service takes, so that the file dialog offers nothing that the upload would refuse. */
 const ATTACHMENT_MIMES = new Map([

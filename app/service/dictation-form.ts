@@ -1,5 +1,5 @@
-import { FormData } from 'undici';
 import { NO_TRANSLATION } from '../core/constants';
+import { FormData } from './http-client';
 
 export interface DictateParams {
   isPrivate?: boolean;

@@ -1,6 +1,7 @@
-import { type Dispatcher, request } from 'undici';
+import type { Dispatcher } from 'undici';
 import { isPage, NETWORK_ERROR, TIMED_OUT } from './answers';
 import { headerText, joinUrl } from './api-request';
+import { request } from './http-client';
 
 export interface SoundAnswer {
   ok: boolean;

@@ -1,6 +1,7 @@
-import { type Dispatcher, type FormData, request } from 'undici';
+import type { Dispatcher, FormData } from 'undici';
 import { ApiError, isPage, isServiceRefusal, NETWORK_ERROR, parseJson, TIMED_OUT } from './answers';
 import { headerText, joinUrl } from './api-request';
+import { request } from './http-client';
 
 /** What the service tells of a sound before it comes. */
 export interface SoundHead {

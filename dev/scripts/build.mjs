@@ -35,6 +35,21 @@ async function buildSettings(changed) {
   return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, JSON.stringify(value)]));
 }
 
+/** One letter beyond Latin-1, in a pattern or a remark, and the whole program's text takes twice the memory. */
+const escapeLetters = {
+  name: 'escape letters',
+  setup(bundle) {
+    bundle.initialOptions.write = false;
+    const escaped = (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`;
+    bundle.onEnd(async ({ outputFiles = [] }) => {
+      for (const file of outputFiles) {
+        await mkdir(path.dirname(file.path), { recursive: true });
+        await writeFile(file.path, file.text.replace(/[^\0-\xff]/g, escaped));
+      }
+    });
+  },
+};
+
 /** The bundles, found by name: a new helper process or bridge script needs no line here. */
 async function bundles(dist, settings) {
   const define = await buildSettings(settings);
@@ -62,6 +77,7 @@ async function bundles(dist, settings) {
       outdir: dist,
       splitting: true,
       chunkNames: 'program/[name]',
+      plugins: [escapeLetters],
     },
     { ...node, entryPoints: byName(named(/\.host\.ts$/)), outdir: path.join(dist, 'hosts') },
     {
