@@ -2,24 +2,35 @@ import { createRequire } from 'node:module';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 
+const MOST_ARENAS = -8;
+
 function findCollector(): () => void {
   setFlagsFromString('--expose-gc');
   return runInNewContext('gc');
 }
 
-/** The GNU C library keeps what was freed until it is told not to. */
-function findTrim(): () => void {
-  if (process.platform !== 'linux') return () => {};
+/** Only the GNU C library has these settings, and needs them. */
+function findLibrary() {
+  if (process.platform !== 'linux') return null;
   const koffi: typeof import('koffi') = createRequire(import.meta.url)('koffi');
-  const trim = koffi.load(null).func('int malloc_trim(size_t)');
-  return () => void trim(0);
+  const library = koffi.load(null);
+  return {
+    trim: library.func('int malloc_trim(size_t)') as (keep: number) => number,
+    set: library.func('int mallopt(int, int)') as (option: number, value: number) => number,
+  };
 }
 
-let found: { collect(): void; trim(): void } | undefined;
+/** The C library would keep room of its own for each of the threads that come from now on. */
+export function shareRoom(): void {
+  findLibrary()?.set(MOST_ARENAS, 1);
+}
+
+let found: { collect(): void; library: ReturnType<typeof findLibrary> } | undefined;
 
 /** Node.js would keep for hours what a start or a dictation leaves behind. */
 export function tidyProcess(): void {
-  found ??= { collect: findCollector(), trim: findTrim() };
+  found ??= { collect: findCollector(), library: findLibrary() };
   found.collect();
-  found.trim();
+  // What was freed stays with the process until then.
+  found.library?.trim(0);
 }
