@@ -144,7 +144,7 @@ export function createOutcome(ports: OutcomePorts) {
       appIcon,
       pasted: paste.ok,
       copied,
-      reason: paste.error,
+      missing: paste.missing,
     });
     if (paste.ok && !copied) pill.armHudDoneTimer(HUD_CHIP_MS);
   }

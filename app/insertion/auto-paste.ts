@@ -1,6 +1,6 @@
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
-import type { InputResult, PlatformAdapter } from '../platform/contract';
+import type { InputResult, Missing, PlatformAdapter } from '../platform/contract';
 import type { AppTag } from '../shared/records';
 import type { TextInsertion } from './insert';
 
@@ -28,8 +28,7 @@ export interface AutoPastePorts {
     apply(text: string): { text: string; names: string[] };
   };
   /** Tells the main window that the text waits on the clipboard. */
-  pasteError(message: string): void;
-  t(key: string): string;
+  pasteError(): void;
 }
 
 /** How an automatic paste ended. `app` is where the text went, if it has a name. */
@@ -38,8 +37,8 @@ export interface PasteOutcome {
   ok: boolean;
   method: string;
   app: AppTag | null;
-  /** Why nothing was pasted. */
-  error?: string;
+  /** Why nothing was pasted, where it can be told. */
+  missing?: Missing;
 }
 
 export type AutoPaste = ReturnType<typeof createAutoPaste>;
@@ -99,7 +98,7 @@ export function createAutoPaste(ports: AutoPastePorts) {
 
     if (!result.ok) {
       logger.warn(`auto-paste failed (${result.method}): ${result.error || 'unknown'}`);
-      ports.pasteError(result.error || ports.t('networkError'));
+      ports.pasteError();
     } else if (app) {
       apps.rememberHistoryApp(historyId, app);
       if (platform.id === 'darwin') {
@@ -108,7 +107,13 @@ export function createAutoPaste(ports: AutoPastePorts) {
           .catch(() => {});
       }
     }
-    return { tried: true, ok: result.ok, method: result.method, app, ...(result.error && { error: result.error }) };
+    return {
+      tried: true,
+      ok: result.ok,
+      method: result.method,
+      app,
+      ...(result.missing && { missing: result.missing }),
+    };
   }
 
   return {

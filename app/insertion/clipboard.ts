@@ -10,7 +10,12 @@ const ARRIVAL_CHECKS = 15;
 const ARRIVAL_PAUSE_MS = 20;
 /** Together they outlast the restart of a window host that died. */
 const MOST_WRITES = 10;
-const NOT_TAKEN: InputResult = { ok: false, method: 'none', error: 'the clipboard does not take the text' };
+const NOT_TAKEN: InputResult = {
+  ok: false,
+  method: 'none',
+  error: 'the clipboard does not take the text',
+  missing: 'clipboard',
+};
 
 export interface CarrierPorts {
   /** Null: the owner did not answer in time, or not with the whole text. */

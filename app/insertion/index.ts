@@ -21,10 +21,10 @@ import { createWindowNames } from './window-names';
 import { createWindowPicker, type WindowPickerPorts } from './window-picker';
 
 export interface InsertionPorts
-  extends Pick<AutoPastePorts, 't' | 'pasteError'>,
+  extends Pick<AutoPastePorts, 'pasteError'>,
     Pick<CarrierPorts, 'keysInUse'>,
     Pick<ClipboardHistoryPorts, 'tray'>,
-    Pick<TextInsertionPorts, 'processingStartedAt' | 'touches'>,
+    Pick<TextInsertionPorts, 'processingStartedAt' | 'touches' | 'windowSwallowsKeys'>,
     Pick<WindowPickerPorts, 'ownProcesses' | 'hideMainWindow'> {
   logger: Logger;
   background: Background;

@@ -15,6 +15,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     cls: 'Gedit',
     program: '',
     window: 1,
+    swallowsKeys: false,
     touches: 0,
     keysWork: true,
     /** Chords that come just when the person presses something. */
@@ -64,6 +65,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     settings: () => ({ insertMode }),
     processingStartedAt: () => desk.keyUp,
     touches: () => desk.touches,
+    windowSwallowsKeys: () => desk.swallowsKeys,
   });
   return {
     desk,
@@ -191,6 +193,21 @@ it.each([
   await vi.runAllTimersAsync();
   expect(await inserted).toMatchObject({ ok });
   expect(desk).toMatchObject({ editor, clip: 'mine' });
+});
+
+it('leaves what was dictated on the clipboard while no field could take it', async () => {
+  const { desk, insertion } = desktop();
+  desk.swallowsKeys = true;
+  const inserted = insertion.insertDictated('hello');
+  await vi.runAllTimersAsync();
+  expect(await inserted).toEqual({ ok: true, method: 'clipboard' });
+  expect(desk).toMatchObject({ clip: 'hello', chords: [] });
+  // Only on the way to the next window.
+  void insertion.insertDictated('there');
+  await vi.advanceTimersByTimeAsync(50);
+  desk.swallowsKeys = false;
+  await vi.runAllTimersAsync();
+  expect(desk.editor).toEqual(['there']);
 });
 
 it('leaves the text on the clipboard when no key arrives', async () => {

@@ -6,15 +6,25 @@ import type { ClipboardCarrier, Delivery } from './clipboard';
 import { needsBlank } from './continuation';
 
 const PASTE_TARGET_FRESH_MS = 2500;
+const FOCUS_SETTLES_MS = 150;
 
 export interface InsertionPorts {
   platform: Pick<
     PlatformAdapter,
-    'focusedWindowClass' | 'programInFront' | 'focusedWindow' | 'pasteChordFor' | 'sendChord' | 'sendUndo' | 'typeText'
+    | 'focusedWindowClass'
+    | 'programInFront'
+    | 'focusedWindow'
+    | 'nobodyInFront'
+    | 'pasteChordFor'
+    | 'sendChord'
+    | 'sendUndo'
+    | 'typeText'
   >;
   clipboard: ClipboardCarrier;
   /** For the terminals that paste nothing else. */
   writeSelection(text: string): Promise<void>;
+  /** Our own window is in front, and no field of it has the caret. */
+  windowSwallowsKeys(): boolean;
   settings(): { readonly insertMode: string };
   /** The last key-up, 0 when no dictation is being processed. */
   processingStartedAt(): number;
@@ -68,11 +78,19 @@ export function createTextInsertion(ports: InsertionPorts) {
     return last.window === platform.focusedWindow?.();
   }
 
+  /** While the focus goes from one window to the other, none has it. */
+  async function isLost(): Promise<boolean> {
+    const wouldBe = () => ports.windowSwallowsKeys() || platform.nobodyInFront?.() === true;
+    if (!wouldBe()) return false;
+    await pause(FOCUS_SETTLES_MS);
+    return wouldBe();
+  }
+
   /** Whatever the mode and the outcome, the text is on the clipboard afterwards or has been inserted. */
   async function bring(text: string, isDictated: boolean): Promise<InputResult> {
     if (!text.trim()) return { ok: true, method: 'noop' };
     const mode = settings().insertMode;
-    if (mode === 'copy') {
+    if (mode === 'copy' || (isDictated && (await isLost()))) {
       await clipboard.leave(text);
       return { ok: true, method: 'clipboard' };
     }

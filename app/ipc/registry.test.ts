@@ -29,7 +29,7 @@ it('has one handler for each channel of the bridge, and each channel once', () =
   const channels = Object.values(mainMethods).map(({ channel }) => channel);
   const { requests, oneWays } = rig.handlers;
   expect([...Object.keys(requests), ...Object.keys(oneWays), ...ELSEWHERE].sort()).toEqual([...channels].sort());
-  expect([new Set(channels).size, Object.keys(mainPushes).length]).toEqual([149, 29]);
+  expect([new Set(channels).size, Object.keys(mainPushes).length]).toEqual([150, 29]);
 });
 
 it('fails a request that nobody answers, and only that one', () => {

@@ -111,8 +111,11 @@ export function windowHandlers({ displays, mac, mainWindow }: WindowPorts): Pick
   };
 }
 
-export const windowReports = (mainWindow: { drawn(): void }): Pick<OneWayHandlers, 'window-drawn'> => ({
+type Reports = Pick<OneWayHandlers, 'window-drawn' | 'caret-is-here'>;
+
+export const windowReports = (mainWindow: { drawn(): void; caretIsHere(isHere: boolean): void }): Reports => ({
   'window-drawn': mainWindow.drawn,
+  'caret-is-here': (isHere) => mainWindow.caretIsHere(isHere === true),
 });
 
 /** As chosen in the system's settings; empty when nothing was. */

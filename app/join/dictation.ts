@@ -12,7 +12,6 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
   const insertion = createInsertion({
     logger,
     background,
-    t,
     userData,
     hosts,
     platform: {
@@ -33,7 +32,8 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     keysInUse: () => triggers.keysInUse() ?? dictation.recording.heldRecording(),
     processingStartedAt: () => dictation.processingStartedAt(),
     touches: () => triggers.touches(),
-    pasteError: (message) => late().mainWindow.send('paste-error', { message }),
+    windowSwallowsKeys: () => late().mainWindow.swallowsKeys(),
+    pasteError: () => late().mainWindow.send('paste-error', { message: '' }),
     tray: { refresh: () => late().tray.refresh(), isOwn: () => late().tray.isOwn() },
     ownProcesses: shell.app.processIds,
     hideMainWindow: () => late().mainWindow.window()?.hide(),

@@ -40,8 +40,8 @@ export interface X11Input {
   typeText(text: string): Promise<TypingResult>;
   /** Windows take held modifiers for released from now on, until they are pressed again. */
   clearModifiers(): KeyResult;
-  /** 0 when it can't be told. */
-  activeWindow(): number;
+  /** 0 when none has the focus, null when it can't be told. */
+  activeWindow(): number | null;
   keysDown(): KeysDown;
   loadError(): string | null;
   chordKeycodes(chord: string): KeyResult & { codes?: number[] };
@@ -60,12 +60,16 @@ export interface PlatformContext {
   shell?: Pick<Shell, 'mac' | 'loginItem' | 'desktop'>;
 }
 
+export type Missing = 'xdotool' | 'ydotool' | 'clipboard';
+
 export interface InputResult {
   ok: boolean;
   method: string;
   error?: string | null;
   /** See `KeyResult`. */
   isHeldBack?: boolean;
+  /** What would have to be there. */
+  missing?: Missing;
 }
 
 export interface RunResult {
@@ -145,6 +149,8 @@ export interface PlatformAdapter {
   programInFront?(): Promise<string>;
   /** Linux, where the class takes other programs to find out: tells at once whether the focus has moved on. */
   focusedWindow?(): number;
+  /** Linux. Keys would reach no window at all. */
+  nobodyInFront?(): boolean;
   focusedWindowTitle(): Promise<string>;
   /**
    * Linux. A key that is down may be somebody's shortcut: until it is up, no window gets any key, synthetic ones too. And

@@ -107,7 +107,7 @@ describe('sending keys', () => {
       { keys: broken, refused: true },
       ['xdotool'],
       { DISPLAY: ':0' },
-      { ok: false, method: 'none', error: 'xdotool is required to paste on X11' },
+      { ok: false, method: 'none', error: 'xdotool is required to paste on x11', missing: 'xdotool' },
       [],
     ],
     [
@@ -115,7 +115,7 @@ describe('sending keys', () => {
       {},
       ['xdotool'],
       { WAYLAND_DISPLAY: 'wayland-0' },
-      { ok: false, method: 'none', error: 'ydotool is required to paste on Wayland' },
+      { ok: false, method: 'none', error: 'ydotool is required to paste on wayland', missing: 'ydotool' },
       [],
     ],
   ];

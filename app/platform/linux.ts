@@ -74,9 +74,8 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       if (xdotoolTypes()) return sendWith('xdotool', 'xdotool', ['key', '--clearmodifiers', chord]);
     }
     if (ydotool.isThere()) return ydotool.press(isYdotoolChord(chord) ? chord : 'ctrl+v');
-    const error =
-      session === 'wayland' ? 'ydotool is required to paste on Wayland' : 'xdotool is required to paste on X11';
-    return { ok: false, method: 'none', error };
+    const missing = missingTool();
+    return { ok: false, method: 'none', error: `${missing} is required to paste on ${session}`, missing };
   }
 
   async function sendUndo(): Promise<InputResult> {
@@ -103,7 +102,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       return sendWith('xdotool-type', 'xdotool', args, { input: text.replace(/\r?\n/g, '\r'), timeoutMs });
     }
     if (ydotool.isThere()) return ydotool.type(text, timeoutMs);
-    return { ok: false, method: 'none', error: 'no input tool available' };
+    return { ok: false, method: 'none', error: 'no input tool available', missing: missingTool() };
   }
 
   function insertionMethod(): string {
@@ -140,9 +139,10 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     focusedWindowClass,
     programInFront,
     focusedWindow() {
-      if (onX11()) return x11Input.activeWindow();
+      if (onX11()) return x11Input.activeWindow() ?? 0;
       return sessionType() === 'wayland' ? WHERE_THE_PERSON_IS : 0;
     },
+    nobodyInFront: () => onX11() && x11Input.activeWindow() === 0,
     keysDown: () => (onX11() ? x11Input.keysDown() : 'none'),
     focusedWindowTitle: async () =>
       onX11() && hasBinary('xdotool') ? xdotool('getactivewindow', 'getwindowname') : '',
@@ -182,6 +182,8 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     },
   };
 }
+
+const missingTool = () => (sessionType() === 'wayland' ? 'ydotool' : 'xdotool');
 
 function sessionType(): string {
   const { XDG_SESSION_TYPE, WAYLAND_DISPLAY, DISPLAY } = process.env;

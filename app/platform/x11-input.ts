@@ -134,8 +134,9 @@ export function createX11Input(load: () => X11Library = loadX11): X11Input {
     typeText,
     clearModifiers: () => withDisplay(clearModifiers),
     activeWindow() {
-      const asked = withDisplay<{ window: number }>((x, display) => ({ ok: true, window: x.activeWindow(display) }));
-      return asked.ok ? asked.window : 0;
+      type Asked = { window: number | null };
+      const asked = withDisplay<Asked>((x, display) => ({ ok: true, window: x.activeWindow(display) }));
+      return asked.ok ? asked.window : null;
     },
     keysDown() {
       const asked = withDisplay<{ down: KeysDown }>((x, display) => ({ ok: true, down: x.keysDown(display) }));

@@ -12,8 +12,8 @@ export interface X11Library {
   sync(display: Display): void;
   /** Whether the display takes synthetic keys. */
   takesKeys(display: Display): boolean;
-  /** The window that has the focus, as the window manager tells it; 0 when it does not. */
-  activeWindow(display: Display): number;
+  /** The window that has the focus, as the window manager tells it; 0 when none has, null when it does not tell. */
+  activeWindow(display: Display): number | null;
   /** What gets the keys: a window, or a part of one. */
   focus(display: Display): number;
   keysDown(display: Display): KeysDown;
@@ -135,8 +135,8 @@ export function loadX11(): X11Library {
       const [count, data] = [[0], [null]];
       const name = atom(display, '_NET_ACTIVE_WINDOW', 0);
       property(display, root(display), name, 0, 1, 0, 0, [0], [0], count, [0], data);
-      if (!data[0]) return 0;
-      const window = count[0] ? Number(koffi.decode(data[0], 'ulong')) : 0;
+      if (!data[0]) return null;
+      const window = count[0] ? Number(koffi.decode(data[0], 'ulong')) : null;
       free(data[0]);
       return window;
     },

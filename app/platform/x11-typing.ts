@@ -14,7 +14,7 @@ interface Stroke {
 /** Where the text goes. */
 interface Place {
   focus: number;
-  readonly window: number;
+  readonly window: number | null;
 }
 
 export interface TypingPorts {

@@ -83,8 +83,8 @@ export interface PillExtras {
     appIcon: string;
     pasted: boolean;
     copied: boolean;
-    /** Why the text was not pasted. */
-    reason?: string;
+    /** What it would take to paste a text here: a program to install, or a clipboard that takes it. */
+    missing?: 'xdotool' | 'ydotool' | 'clipboard';
   };
   error: { error: string; kept?: boolean };
   notice: { notice: string; tone?: 'said' };

@@ -82,6 +82,7 @@ export function createMainWindow(ports: MainWindowPorts) {
   let readyToShow = false;
   let first: ReturnType<typeof createFirstSight> | null = null;
   let revivedAt = 0;
+  let hasCaret = false;
 
   const window = () => (current && !current.isDestroyed() ? current : null);
 
@@ -121,7 +122,10 @@ export function createMainWindow(ports: MainWindowPorts) {
     reportTo(made);
     // After the page has got its zoom.
     made.on('ready-to-show', first.loaded);
-    made.on('page-loading', ports.pageLeft);
+    made.on('page-loading', () => {
+      hasCaret = false;
+      ports.pageLeft();
+    });
     made.on('page-failed', ({ reason }) => logger.warn(`the window: ${reason}`));
     made.on('page-gone', ({ reason }) => {
       logger.warn(`the window's renderer died: ${reason}`);
@@ -216,6 +220,11 @@ export function createMainWindow(ports: MainWindowPorts) {
     isComing: () => showWhenReady && !readyToShow && window()?.isLoading() === true,
     /** The page's first screen stands. */
     drawn: () => first?.draw(),
+    caretIsHere(isHere: boolean): void {
+      hasCaret = isHere;
+    },
+    /** It has the keyboard, and none of its fields would take a text. */
+    swallowsKeys: () => window()?.hasKeyboard() === true && !hasCaret,
     /** As the close button does: dictation goes on. */
     putAway(): void {
       const made = window();

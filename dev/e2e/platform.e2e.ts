@@ -73,6 +73,7 @@ function program() {
     settings,
     processingStartedAt: () => 0,
     touches: () => 0,
+    windowSwallowsKeys: () => false,
   });
   const picker = createWindowPicker({
     platform,

@@ -11,6 +11,7 @@ import { createAccount } from './account';
 import { createAccountData } from './account-data';
 import { createActivity } from './activity';
 import { playFile, sayText, wireAgentSpeech } from './agent-speech';
+import { watchCaret } from './caret-watch';
 import { CHOICE_SETTINGS, createChoices, languageChoices } from './choices';
 import { createEnvironment } from './environment';
 import { createFavourites } from './favourites';
@@ -43,6 +44,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
   const panels = createPanels(report);
   const choices = createChoices();
   const activity = createActivity(page);
+  watchCaret(api, page);
   const environment = createEnvironment();
   const language = createLanguage(root);
   const theme = createTheme(root, () => account.settings().theme, matchMedia('(prefers-color-scheme: dark)'));

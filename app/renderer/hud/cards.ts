@@ -48,6 +48,14 @@ export function createCards({ call, frame, words, chips, result }: CardPorts) {
     byId('cWays').classList.toggle('is-on', on);
   }
 
+  function reason(): string {
+    const { missing } = result;
+    if (missing === 'clipboard') return tr('курсор не в поле · текст сохранён здесь и в журнале');
+    // A command is the same in every language.
+    if (missing) return `${tr('Чтобы текст вставлялся в другие программы')}: sudo apt install ${missing}`;
+    return tr(`Текст скопирован — вставьте сами: ${result.pasteKey}`);
+  }
+
   function openCard(kind: 'menu' | 'copy'): void {
     text.textContent = result.text;
     text.classList.remove('is-swap');
@@ -57,8 +65,7 @@ export function createCards({ call, frame, words, chips, result }: CardPorts) {
     byId('cCopyT').textContent = tr('Копировать');
     const where = [result.app && tr('в «%1»', result.app), result.ms && fmtS(result.ms)].filter(Boolean).join(' · ');
     byId('chT').textContent = tr(kind === 'copy' ? 'Некуда вставить' : 'Вставлено');
-    const why = result.reason || tr('курсор не в поле · текст сохранён здесь и в журнале');
-    byId('chS').textContent = kind === 'copy' ? why : where;
+    byId('chS').textContent = kind === 'copy' ? reason() : where;
     frame.go(kind);
   }
 

@@ -4,8 +4,10 @@ export interface Result {
   historyId: string | null;
   app: string;
   ms: number;
-  /** Why it was not inserted. */
-  reason: string;
+  /** What it would have taken to insert it. */
+  missing: string;
+  /** As the system's keyboards name it. */
+  pasteKey: string;
   replyTo: string;
   /** Goes up with each finished dictation. Its id in the journal may come later or never. */
   dictation: number;
@@ -18,7 +20,8 @@ export const createResult = (): Result => ({
   historyId: null,
   app: '',
   ms: 0,
-  reason: '',
+  missing: '',
+  pasteKey: 'Ctrl+V',
   replyTo: '',
   dictation: 0,
   news: 0,

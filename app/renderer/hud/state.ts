@@ -48,7 +48,10 @@ export function createStateHandler(ports: StatePorts): (message?: StateMessage) 
     }
     if (typeof message.hotkey === 'string') showKey(message.hotkey, words);
     if (message.keyLabel) showMacKey(message.keyLabel, words);
-    if (message.pasteKey) showPasteKey(message.pasteKey);
+    if (message.pasteKey) {
+      showPasteKey(message.pasteKey);
+      result.pasteKey = message.pasteKey;
+    }
     if (typeof message.text === 'string') result.text = message.text;
     if (message.historyId !== undefined) result.historyId = message.historyId;
   }
@@ -57,7 +60,7 @@ export function createStateHandler(ports: StatePorts): (message?: StateMessage) 
     result.dictation += 1;
     result.app = message.app ?? '';
     result.ms = Number(message.ms) || 0;
-    result.reason = message.reason ?? '';
+    result.missing = message.missing ?? '';
     if (message.copied) chips.toPill(words.tr('Скопировано'), true);
     else if (message.pasted) chips.inserted(result.app, message.appIcon, result.ms);
     else cards.openCard('copy');

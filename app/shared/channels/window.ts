@@ -14,5 +14,7 @@ export const windowMethods = {
   openExternal: request('open-external', (url: string) => url, answers<Outcome>()),
   /** The first screen stands: there is something to see. */
   windowDrawn: oneWay('window-drawn', () => undefined),
+  /** Whether a key that is pressed in this window would write somewhere. */
+  caretIsHere: oneWay('caret-is-here', (isHere: boolean) => isHere),
   reportError: oneWay('renderer-error', (info: PageError) => info),
 };
