@@ -34,6 +34,11 @@ const RECORDER = `
   process.stdout.on('error', () => process.exit());
   setInterval(send, 2);`;
 
+const SHOWS_LAST = `(() => {
+  const bottomOf = (selector) => document.querySelector(selector).getBoundingClientRect().bottom;
+  return Math.abs(bottomOf('#calls-lines') - bottomOf('#calls-lines .ln:last-child')) < 20;
+})()`;
+
 const SENTENCE_S = readFileSync(SPEECH).length / 2 / RATE + PAUSE_S;
 
 async function hear({ desktop, service, murvo }: Stage): Promise<void> {
@@ -50,6 +55,7 @@ async function hear({ desktop, service, murvo }: Stage): Promise<void> {
   await murvo.start();
   await fetchModel(murvo);
   const logged = murvo.log().length;
+  await main.evaluate('U2.show("calls")');
   await main.evaluate('murvo.callsStart()');
   const seconds = async () => Number(await main.evaluate('murvo.callsStatus().then(({ seconds }) => seconds)'));
 
@@ -62,6 +68,7 @@ async function hear({ desktop, service, murvo }: Stage): Promise<void> {
   }
   if ((memory.at(-1) ?? 0) > (memory[1] ?? 0) * MOST_GROWTH) faults.push('the memory has grown');
   await until('the last line', () => main.evaluate('murvo.callsStatus().then(({ waiting }) => waiting === 0)'));
+  if (!(await main.evaluate(SHOWS_LAST))) faults.push('the window does not show the last line');
   await main.evaluate('murvo.callsStop()');
   await pause(1000);
 

@@ -18,7 +18,7 @@ export function createReporter(api: Pick<MurvoBridge, 'reportError'>): Report {
 
 export function reportUncaught(page: Window, report: Report): void {
   page.addEventListener('error', (event) => {
-    // No failure: observers hear of the rest with the next picture. The page's engine would log it too.
+    // No failure: sizes that were still changing are told with the next picture. The page's engine would log it too.
     if (event.message.startsWith('ResizeObserver loop')) event.preventDefault();
     else report('window', event.error ?? event.message);
   });

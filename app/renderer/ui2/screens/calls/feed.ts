@@ -119,7 +119,7 @@ export function createFeed(u2: U2, { state, lines, asking, redraw, cleared }: Fe
       const items = lines.items();
       return html`
         <div class="feed-live" ?hidden=${!isShown}>
-          <div id="calls-lines" class="lines ${isKeyOnly ? 'is-key-only' : ''}" tabindex="0" role="log" aria-label=${tr('Что говорят')}
+          <div id="calls-lines" class="lines tail ${isKeyOnly ? 'is-key-only' : ''}" tabindex="0" role="log" aria-label=${tr('Что говорят')}
             ?hidden=${items.length === 0} ${ref(tail.follow)} @scroll=${tail.scrolled}>
             <div>${guard([items, u2.lang()], () => repeat(withBreaks(items), ([{ key }]) => key, itemView))}</div>
           </div>
