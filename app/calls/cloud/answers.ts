@@ -21,6 +21,6 @@ export function momentsIn(points: unknown): Moment[] {
     .map(({ text, at }) => ({ text: wordsIn(text), at: typeof at === 'number' ? at : null }));
 }
 
-/** "failed": the service refused. A proxy's page is no answer of its own. */
+/** "failed": the service refused, or is in trouble. A network's sign-in page is no answer of its own. */
 export const errorOf = (failure: unknown) =>
-  failure instanceof ApiError && failure.fromService ? 'failed' : ('offline' as const);
+  failure instanceof ApiError && (failure.fromService || failure.status >= 500) ? 'failed' : ('offline' as const);

@@ -85,8 +85,9 @@ it.each([
 it('tells why there is no summary', async () => {
   const answers = [
     () => new Promise((done) => setTimeout(done, 100)),
-    () => Promise.reject(new ApiError(500, 'broken')),
+    () => Promise.reject(new ApiError(402, 'no more')),
     () => Promise.reject(new ApiError(502, 'HTTP 502', null, false)),
+    () => Promise.reject(new ApiError(403, 'HTTP 403', null, false)),
     () => Promise.reject(new Error('network error')),
   ];
   const { call, calls, world } = start({ summary: () => answers.shift()?.() });
@@ -96,8 +97,8 @@ it('tells why there is no summary', async () => {
   await vi.advanceTimersByTimeAsync(100);
   expect(await first).toMatchObject({ ok: true, summary: { gist: '', points: [] } });
   const errors = [];
-  for (let time = 0; time < 3; time += 1) errors.push(await calls.callsSummary(id));
-  expect(errors.map((reply) => !reply.ok && reply.error)).toEqual(['failed', 'offline', 'offline']);
+  for (let time = 0; time < 4; time += 1) errors.push(await calls.callsSummary(id));
+  expect(errors.map((reply) => !reply.ok && reply.error)).toEqual(['failed', 'failed', 'offline', 'offline']);
   expect(await calls.callsSummary('another')).toEqual({ ok: false, error: 'gone' });
   world.service = null;
   expect(await calls.callsSummary(id)).toEqual({ ok: false, error: 'signin' });
