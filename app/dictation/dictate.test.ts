@@ -350,6 +350,19 @@ describe('a final answer', () => {
     expect(rig.hud()).toEqual({ state: 'idle' });
   });
 
+  it('that left the recording to the person is asked about once a later one has gone by itself', async () => {
+    const { rig } = start([new ApiError(503, 'busy'), new ApiError(429, 'too many'), words('Second'), words('First')]);
+    for (let take = 0; take < 2; take++) {
+      await (await say(rig)).reply;
+      await pass(500);
+    }
+    await rig.resendKept('the health poll');
+    await pass(10_000);
+    expect([rig.pasted, rig.hud()]).toMatchObject([['Second'], { state: 'error', kept: true }]);
+    await rig.resendKept('Retry on the pill', true);
+    expect(onDisk()).toBe(0);
+  });
+
   it('a page that is not the service’s is none', async () => {
     const { rig } = start([{ detail: '<html>Welcome to the hotel</html>' }, words('Hello')]);
     const { reply } = await say(rig);

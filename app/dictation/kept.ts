@@ -10,6 +10,8 @@ export function createKept(pendingStore: PendingStore, owner: () => string | nul
   /** On their way at this moment. */
   const keptInFlight = new Set<string>();
   let forRetry: { id: string; owner: string | null } | null = null;
+  /** Another one has taken Retry from them. */
+  const passedOver = new Set<string>();
   const reachableWaiters = new Set<() => void>();
 
   return {
@@ -18,11 +20,13 @@ export function createKept(pendingStore: PendingStore, owner: () => string | nul
     /** The last recording of this run that did not get through: the pill's Retry sends it, and it goes first. */
     keptForRetry: () => (forRetry?.owner === owner() ? (forRetry?.id ?? null) : null),
     setKeptForRetry(id: string, of: string | null) {
+      if (forRetry && forRetry.id !== id) passedOver.add(forRetry.id);
       forRetry = { id, owner: of };
     },
     clearKeptForRetry() {
       forRetry = null;
     },
+    passedOver,
 
     /** A pause that ends as soon as the service is back. */
     sleepUntilReachable: (ms: number): Promise<void> =>

@@ -60,12 +60,20 @@ export function createResend(ports: ResendPorts) {
       .sort((one, other) => rank(one) - rank(other));
   }
 
-  /** The service may have taken them, so they wait for a word of the person, who is asked once a run. */
+  /**
+   * The service may have taken them, so they wait for a word of the person, who is asked once a run, and once more for
+   * those that could not be asked for.
+   */
   function offerOlder(): void {
-    if (offeredTo.has(owner()) || kept.keptForRetry()) return;
-    const newest = waiting().findLast(({ meta }) => meta.forPerson && meta.lastTriedAt < runSince);
+    if (kept.keptForRetry()) return;
+    const isOfEarlierRun = ({ lastTriedAt }: KeptRecording) => lastTriedAt < runSince && !offeredTo.has(owner());
+    const newest = waiting().findLast(
+      ({ id, meta }) => meta.forPerson && (kept.passedOver.has(id) || isOfEarlierRun(meta)),
+    );
     if (!newest) return;
     offeredTo.add(owner());
+    // Retry sends them all.
+    kept.passedOver.clear();
     forWindow.add(newest.id);
     kept.setKeptForRetry(newest.id, owner());
     ports.outcome.offerRetry(newest.id);
