@@ -56,6 +56,8 @@ const hasCase = (char: string) => {
 export function createTyping({ x, display, modifiers }: TypingPorts): Typing {
   const layouts = new Map<number, Map<string, Stroke>>();
   const lent = new Map<string, Stroke>();
+  /** Something has been down for so long that nobody waits for it again. */
+  let isStuck = false;
   const shiftKey = x.keycode(display, x.keysym('Shift_L'));
   const level3Key = x.keycode(display, x.keysym('ISO_Level3_Shift'));
 
@@ -119,8 +121,11 @@ export function createTyping({ x, display, modifiers }: TypingPorts): Typing {
       const isInUse = x.keysDown(display) !== 'none';
       // Last: the less time lies between this and our keys, the better.
       const state = x.keyboardState(display);
-      if (!isInUse && !state.holdsModifier) return state;
-      if (Date.now() > end) return state;
+      const isFree = !isInUse && !state.holdsModifier;
+      if (isFree || isStuck || Date.now() > end) {
+        isStuck = !isFree;
+        return state;
+      }
       await pause(HANDS_MS);
     }
   }

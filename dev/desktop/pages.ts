@@ -99,6 +99,8 @@ export function openPage(name: PageName, port: number, input: Input): Page {
       if (document.hidden || !box?.width || !box.height) return null;
       element.scrollIntoView({ block: 'nearest' });
       const { x, y, width, height } = element.getBoundingClientRect();
+      // Of a card that still unfolds, not all can be seen yet.
+      if (document.elementFromPoint(x + width / 2, y + height / 2) === document.body) return null;
       const zoom = outerWidth / innerWidth;
       return [screenX + (x + width / 2) * zoom, screenY + (y + height / 2) * zoom];
     })()`;

@@ -56,8 +56,6 @@ test('brings an agent’s text to where the person is writing, and to nowhere el
   await murvo.pill.until(
     'document.querySelector("[data-verb=agent-insert]") && document.querySelector("#agentBar").hidden',
   );
-  // A card that still grows has its buttons elsewhere a moment later.
-  await new Promise((resolve) => setTimeout(resolve, 1000));
   await press('insert');
   await until('the text in the terminal', async () => (await terminal.text()).includes('Good night.'));
   expect(await editor.text()).not.toContain('Good night.');
