@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -227,6 +227,24 @@ describe('without a connection', () => {
     expect(rig.pasted).toEqual([]);
     expect(rig.pushed).toContainEqual({ push: 'recovered', payload: { count: 1 } });
     expect(onDisk()).toBe(1);
+  });
+
+  it('what was being said when the program died is sent by the next run', async () => {
+    const { rig: died } = start([]);
+    void died.recording.beginRecording();
+    await pass(0);
+    const serial = died.serial();
+    died.requests['live-start']({ serial });
+    for (const piece of ['What was', ' said']) died.oneWays['live-chunk']({ serial, audio: Buffer.from(piece) });
+    // Nobody sends it before it is over.
+    await died.resendKept('Retry on the pill', true);
+    const folder = path.join(userData, 'pending');
+    const [recording = ''] = readdirSync(folder).filter((name) => name.endsWith('.webm'));
+    expect(String(readFileSync(path.join(folder, recording)))).toBe('What was said');
+
+    const { rig } = start([words('What was said')]);
+    await rig.resendKept('the health poll');
+    expect([rig.pasted, onDisk()]).toEqual([[], 0]);
   });
 
   it('a private one too, whose text no journal has', async () => {

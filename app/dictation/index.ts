@@ -51,7 +51,7 @@ export type Dictation = ReturnType<typeof createDictation>;
 
 /** The road from the key to the text: everything between the triggers, the page that records, and the insertion. */
 export function createDictation(ports: DictationPorts) {
-  const { logger, settings, session, account, apiRequest, insertion, mainWindow, agents } = ports;
+  const { logger, session, account, insertion, mainWindow, agents } = ports;
   const { owner } = session;
   const takes = createTakes();
   const kept = createKept(new PendingStore(path.join(ports.userData, 'pending')), owner);
@@ -83,7 +83,7 @@ export function createDictation(ports: DictationPorts) {
     notePasteTarget: insertion.notePasteTarget,
     noteDictatedApp: handoff.noteDictatedApp,
   });
-  const liveTakes = createLiveTakes({ logger, apiRequest, session, settings, accountCanAct: account.accountCanAct });
+  const liveTakes = createLiveTakes({ ...ports, kept, accountCanAct: account.accountCanAct });
   let leaving = false;
   const dictate = createDictate({
     ...ports,

@@ -1,6 +1,7 @@
 import type { Logger } from '../core/logger';
 import type { ApiRequest } from '../service/api-request';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
+import type { Kept } from './kept';
 import { LiveTake } from './live';
 import type { KeptKind } from './pending';
 
@@ -10,6 +11,7 @@ export interface LiveTakesPorts {
   session: { token(): string | null; owner(): string | null };
   accountCanAct(): boolean;
   settings(): { readonly apiBaseUrl: string; readonly liveDictation: boolean; readonly sourceLanguage: string };
+  kept: Pick<Kept, 'pendingStore' | 'keptInFlight'>;
 }
 
 export type LiveTakes = ReturnType<typeof createLiveTakes>;
@@ -29,17 +31,36 @@ interface Entry {
   /** Whose words these are. */
   account: string;
   heard: Uint8Array[];
+  /** The same on disk, for the next run, should this one end before the recording does. */
+  keptId: string | null;
   options: Omit<Spoken, 'audio' | 'kind'>;
 }
 
 /** The live takes by their recordings' numbers. The last dictation may still be on its way when the next begins. */
-export function createLiveTakes({ logger, apiRequest, session, accountCanAct, settings }: LiveTakesPorts) {
+export function createLiveTakes({ logger, apiRequest, session, accountCanAct, settings, kept }: LiveTakesPorts) {
   const liveTakes = new Map<unknown, Entry>();
   const find = (serial: unknown) => liveTakes.get(serial)?.take;
 
+  function forget(serial: unknown): void {
+    const keptId = liveTakes.get(serial)?.keptId;
+    liveTakes.delete(serial);
+    if (!keptId) return;
+    kept.pendingStore.forget(keptId);
+    kept.keptInFlight.delete(keptId);
+  }
+
   function drop(serial: unknown): void {
     find(serial)?.cancel();
-    liveTakes.delete(serial);
+    forget(serial);
+  }
+
+  function keepPiece(entry: Entry, piece: Uint8Array): void {
+    entry.heard.push(piece);
+    if (entry.keptId) kept.pendingStore.add(entry.keptId, piece);
+    else if (entry.heard.length === 1) {
+      entry.keptId = kept.pendingStore.keep(piece, { opts: entry.options, owner: entry.account });
+      if (entry.keptId) kept.keptInFlight.add(entry.keptId);
+    }
   }
 
   function startLiveTake(serial: unknown, options: Entry['options']): boolean {
@@ -59,14 +80,14 @@ export function createLiveTakes({ logger, apiRequest, session, accountCanAct, se
       sourceLanguage: options.sourceLanguage || sourceLanguage || 'auto',
       isPrivate: options.private,
     });
-    liveTakes.set(serial, { take, account: speaker, heard: [], options });
+    liveTakes.set(serial, { take, account: speaker, heard: [], keptId: null, options });
     return true;
   }
 
   /** For the dictation that finishes it. One that another account began is of no use. */
   function claimLiveTake(serial: unknown): LiveTake | null {
     const found = liveTakes.get(serial);
-    liveTakes.delete(serial);
+    forget(serial);
     if (!found || found.account === session.owner()) return found?.take ?? null;
     found.take.cancel();
     return null;
@@ -95,8 +116,9 @@ export function createLiveTakes({ logger, apiRequest, session, accountCanAct, se
   const oneWays: Pick<OneWayHandlers, 'live-chunk' | 'live-up'> = {
     'live-chunk': ({ serial, audio }) => {
       if (!(audio instanceof Uint8Array)) return;
-      find(serial)?.push(audio);
-      liveTakes.get(serial)?.heard.push(audio);
+      const entry = liveTakes.get(serial);
+      entry?.take.push(audio);
+      if (entry) keepPiece(entry, audio);
     },
     'live-up': ({ serial }) => find(serial)?.up(),
   };

@@ -2,8 +2,10 @@ import { createHash } from 'node:crypto';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ApiError, NETWORK_ERROR, TIMED_OUT } from '../service/answers';
 import type { RequestOptions } from '../service/api-request';
+import { createKept } from './kept';
 import { LiveFallback, LiveTake } from './live';
 import { createLiveTakes } from './live-takes';
+import { PendingStore } from './pending';
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
@@ -161,6 +163,7 @@ describe('the takes of the page', () => {
       session: { token: () => session.now, owner: () => session.email },
       accountCanAct: () => true,
       settings: () => ({ apiBaseUrl: 'http://service', liveDictation: true, sourceLanguage: 'auto' }),
+      kept: createKept(new PendingStore(''), () => session.email),
     });
     return { takes, session, asked };
   };

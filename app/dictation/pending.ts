@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { quietly } from '../core/background';
 import { makePrivateFolder, replaceFileSync, syncFile } from '../core/files';
@@ -66,6 +66,15 @@ export class PendingStore {
     }
     this.prune();
     return id;
+  }
+
+  /** Of one that is still being spoken. */
+  add(id: string, piece: Uint8Array): void {
+    try {
+      appendFileSync(this.file(id, 'webm'), piece);
+    } catch {
+      // The whole recording comes at its end.
+    }
   }
 
   /** Oldest first. Half a pair is nothing to send. */

@@ -88,4 +88,21 @@ test.describe('an answer that comes late', () => {
     await dictate(desktop, murvo);
     await holds('Two. One. Three.-Four.');
   });
+
+  test('is left on the clipboard while Murvo’s own window is in front, where no field takes it', async ({
+    desktop,
+    murvo,
+  }) => {
+    await signedIn(murvo);
+    const editor = await desktop.openEditor();
+    await editor.focus();
+    const answer = signal();
+    said = [{ text: 'one', answer: answer.given }];
+    await dictate(desktop, murvo);
+    await murvo.pill.until('__pill.state() === "write"');
+    await desktop.input.focusWindow(await desktop.input.findWindow('name', '^Murvo$'));
+    answer.give();
+    await murvo.pill.until('__pill.state() === "copied"');
+    expect([await copied(desktop.session), await editor.text()]).toEqual(['One.', '']);
+  });
 });
