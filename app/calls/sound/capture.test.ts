@@ -98,6 +98,16 @@ describe('the recorder', () => {
     expect(programs).toHaveLength(6);
   });
 
+  it('comes back each time in a call in which a headset drops out now and then', async () => {
+    const { capture, end } = await start();
+    for (let times = 0; times < 10; times++) {
+      await vi.advanceTimersByTimeAsync(300_000);
+      end('parec stopped (1)');
+      await vi.advanceTimersByTimeAsync(2000);
+    }
+    expect(capture.state()).toMatchObject({ on: true, recorder: 'parec', error: '' });
+  });
+
   it('follows the output that the person switches to, unless it has a source of its own', async () => {
     const { server, programs, capture, logged, recorder } = await start();
     const switchTo = async (output: string) => {

@@ -18,6 +18,8 @@ export interface RecorderPorts {
 const BLOCK = SOON * WINDOW * Float32Array.BYTES_PER_ELEMENT;
 const RESTART_AFTER_MS = 1500;
 const MOST_RESTARTS = 5;
+/** Behind one that ran as long as this, the trouble is a new one: a headset may drop out all through a long call. */
+const WELL_MS = 60_000;
 /** A recorder that ends sooner without a sound has not started at all. */
 const START_MS = 3000;
 /** A switch of the output comes as several events. */
@@ -117,6 +119,7 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
       ended(reason, isMissing) {
         log(reason);
         running = null;
+        if (Date.now() - began >= WELL_MS) restarts = 0;
         const hasStarted = proven.has(command) || Date.now() - began >= START_MS;
         if (isMissing) record(index + 1, ended);
         else if (hasStarted || index + 1 === RECORDERS.length) died(index);
