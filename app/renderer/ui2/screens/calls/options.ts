@@ -268,7 +268,7 @@ export function createOptions(u2: U2, state: CallsState, redraw: () => void) {
   return {
     translatorNote,
     optionsCard: (key: string) => html`
-      <div class="card">
+      <div class="card cl-options">
         ${subtitles()} ${state.to() ? html`${dub()} ${reply(key)}` : nothing} ${mine()}
       </div>`,
   };
