@@ -10,6 +10,8 @@ import type { Frame } from './frame';
 import type { Words } from './words';
 
 const AGENT_MS = 20_000;
+/** A slow reader's. Whoever has heard an answer need not read it. */
+const MS_A_LETTER = 60;
 const AT_END_PX = 8;
 const busyPhases = ['listening', 'sending', 'thinking', 'waiting', 'answering', 'inserting'];
 
@@ -121,6 +123,8 @@ export function createAgentCard({ call, frame, words }: AgentPorts) {
   let pressed: AgentVerb | '' = '';
   const countdown = createCountdown(AGENT_MS, byId('agentBar'), () => void call('agent-dismiss'));
 
+  const restart = () => countdown.restart(Math.max(AGENT_MS, card?.muted ? card.text.length * MS_A_LETTER : 0));
+
   async function press(verb: AgentVerb, payload = {}): Promise<void> {
     const pressedFor = key;
     pressed = verb;
@@ -230,7 +234,7 @@ export function createAgentCard({ call, frame, words }: AgentPorts) {
       const fresh = [card.id, card.phase, card.approval?.approvalId].join('|');
       const isFresh = fresh !== key;
       if (isFresh) {
-        countdown.restart();
+        restart();
         note = '';
       }
       key = fresh;
@@ -269,7 +273,7 @@ export function createAgentCard({ call, frame, words }: AgentPorts) {
       const runs = isClosable();
       byId('agentBar').hidden = !runs;
       if (runs) countdown.tick(now, frame.isUnderPointer());
-      else countdown.restart();
+      else restart();
       return runs;
     },
   };

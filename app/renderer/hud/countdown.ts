@@ -2,12 +2,14 @@
 const LONGEST_MS = 250;
 
 /** A line that grows shorter until the card closes. */
-export function createCountdown(total: number, bar: HTMLElement, over: () => void) {
+export function createCountdown(usual: number, bar: HTMLElement, over: () => void) {
+  let total = usual;
   let left = total;
   let last = 0;
   return {
-    restart(): void {
-      left = total;
+    restart(ms = usual): void {
+      total = ms;
+      left = ms;
     },
     tick(now: number, stands: boolean): void {
       if (!stands) left -= Math.min(LONGEST_MS, Math.max(0, now - last));

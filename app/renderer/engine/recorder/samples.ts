@@ -30,6 +30,12 @@ const TIERS = ['fast', 'exact', 'max'];
 
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
 
+/** Whether a model writes what is spoken. `languages`: those that it knows; no list means all. */
+export function knowsLanguage(languages: unknown, spoken: string): boolean {
+  const language = spoken.toLowerCase().split('-')[0] ?? '';
+  return !Array.isArray(languages) || ['', 'auto', ...languages].includes(language);
+}
+
 export function newPcmNode(context: AudioContext): AudioWorkletNode {
   return new AudioWorkletNode(context, 'murvo-pcm', {
     numberOfInputs: 1,
@@ -161,10 +167,7 @@ export function createSamples(ports: SamplesPorts) {
       const tier = TIERS.includes(listenTier) ? listenTier : 'fast';
       const models = isRecord(localEarState.models) ? localEarState.models : null;
       const model = models ? models[tier] : tier === 'fast' ? localEarState : null;
-      if (!isRecord(model) || model.installed !== true) return false;
-      if (!Array.isArray(model.languages)) return true;
-      const spoken = ports.spokenLanguage().toLowerCase().split('-')[0] ?? '';
-      return spoken === '' || spoken === 'auto' || model.languages.includes(spoken);
+      return isRecord(model) && model.installed === true && knowsLanguage(model.languages, ports.spokenLanguage());
     },
   };
 }

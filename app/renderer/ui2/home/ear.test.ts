@@ -18,12 +18,14 @@ const statusWith = (...installed: Tier[]): EarStatus => {
 };
 
 let settings: Partial<PublicSettings>;
+let spoken: string;
 const told: string[] = [];
 const localEarDownload = vi.fn<(tier?: string) => Promise<EarStatus>>();
 const makeEar = () =>
   createEar({
     api: { localEarDownload, localEarCancel: async () => statusWith() },
     settings: () => settings,
+    spokenLanguage: () => spoken,
     saveSettings: (changed) => Object.assign(settings, changed),
     changed: () => {},
     tell: (phrase) => told.push(phrase),
@@ -32,6 +34,7 @@ const makeEar = () =>
 
 beforeEach(() => {
   settings = { listenOn: 'cloud', listenTier: 'fast' };
+  spoken = 'auto';
   told.length = 0;
   localEarDownload.mockReset().mockImplementation(async () => statusWith());
 });
@@ -44,6 +47,18 @@ it('fetches a model for who wants to be heard here, and listens when it has arri
   ear.setStatus(statusWith('fast'));
   expect(ear.earLocal()).toBe(true);
   expect(told).toEqual(['Скачиваю модель — потом будет слушать этот компьютер', 'Слушает этот компьютер — «%1»']);
+});
+
+it('says that the cloud listens to a language that the model does not know', () => {
+  settings.listenOn = 'local';
+  const ear = makeEar();
+  const { models, ...status } = statusWith('fast');
+  ear.setStatus({ ...status, models: { ...models, fast: { ...models.fast, languages: ['en', 'pt'] } } });
+  const heardHere = ['auto', 'pt-BR', 'hy'].map((language) => {
+    spoken = language;
+    return ear.earLocal();
+  });
+  expect(heardHere).toEqual([true, true, false]);
 });
 
 it('lets another model listen until the wanted one is there', () => {

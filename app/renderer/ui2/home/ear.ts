@@ -1,6 +1,7 @@
 import type { MurvoBridge } from '../../../shared/channels';
 import type { EarStatus } from '../../../shared/models';
 import type { PublicSettings } from '../../../shared/settings';
+import { knowsLanguage } from '../../engine/recorder/samples';
 import { ask } from '../../kit/ask';
 import { downloadError } from './ear-texts';
 
@@ -16,6 +17,7 @@ const FAILED = 'Не скачалась — ещё раз';
 export interface EarPorts {
   api: Pick<MurvoBridge, 'localEarDownload' | 'localEarCancel'>;
   settings(): Readonly<Partial<PublicSettings>>;
+  spokenLanguage(): string;
   saveSettings(changed: Partial<PublicSettings>): void;
   /** The status or the choice is another one. */
   changed(): void;
@@ -27,7 +29,7 @@ export interface EarPorts {
 export type Ear = ReturnType<typeof createEar>;
 
 /** Who turns the voice into words: this computer or the service. */
-export function createEar({ api, settings, saveSettings, changed, tell, complain }: EarPorts) {
+export function createEar({ api, settings, spokenLanguage, saveSettings, changed, tell, complain }: EarPorts) {
   let status: EarStatus | null = null;
   /** Asked for and still on its way; it takes over when it is there. */
   let wanted: Tier | null = null;
@@ -107,7 +109,10 @@ export function createEar({ api, settings, saveSettings, changed, tell, complain
     earSt: () => status,
     earWant,
     earTier,
-    earLocal: () => earWant() && isInstalled(earTier()),
+    earLocal(): boolean {
+      const model = modelOf(earTier());
+      return earWant() && model?.installed === true && knowsLanguage(model.languages, spokenLanguage());
+    },
     modelOf,
     isInstalled,
     setStatus,

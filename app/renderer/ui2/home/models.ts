@@ -14,7 +14,7 @@ declare module '../u2' {
     setEarSt(status: EarStatus | null): void;
     /** The person wants this computer to hear. */
     earWant(): boolean;
-    /** This computer hears: its model is there. */
+    /** This computer hears: its model is there, and knows the spoken language. */
     earLocal(): boolean;
     /** The choice between this computer and the cloud. */
     earMini(): TemplateResult;
@@ -60,6 +60,7 @@ export const joinModels: Join<Given> = (u2: U2) => {
   const ear = createEar({
     api,
     settings: account.settings,
+    spokenLanguage: () => choices.value('source'),
     saveSettings: account.saveSettings,
     changed: () => emit('ear'),
     tell: (phrase, tier) => u2.toast(tier ? tr(phrase, tr(TIER_NAMES[tier]), gigabytes(tier)) : tr(phrase)),
