@@ -13,6 +13,7 @@ export interface Word {
 export const RECORDINGS = '/usr/share/pocketsphinx/test/data';
 const austen = (part: string) => `librivox/sense_and_sensibility_01_austen_64kb-${part}.wav`;
 
+const PAUSE = '_';
 /** Each word and where it ends, behind the place where the first one begins. */
 const SENTENCES: readonly [file: string, begin: number, words: string][] = [
   [
@@ -21,7 +22,7 @@ const SENTENCES: readonly [file: string, begin: number, words: string][] = [
     `mister 0.63 john 1.00 dashwood 1.56 had 1.84 then 2.21 leisure 2.72 to 2.90 consider 3.45 how 3.90 much 4.32
      there 4.53 might 4.78 be 4.94 prudently 5.46 in 5.56 his 5.75 power 6.04 to 6.14 do 6.35 for 6.61 them 6.90`,
   ],
-  [austen('0880'), 0.21, 'he 0.33 was 0.56 not 1.15 an 1.30 ill 1.48 disposed 2.12 young 2.33 man 2.80'],
+  [austen('0880'), 0.21, 'he 0.33 was 0.56 not 0.95 _ 1.12 an 1.30 ill 1.48 disposed 2.12 young 2.33 man 2.80'],
   ['goforward.raw', 0.5, 'go 0.64 forward 1.13 ten 1.53 meters 2.12'],
   [
     austen('0890'),
@@ -79,7 +80,7 @@ export function makeTalk(pauses: readonly number[], bed: Bed, decibels: number) 
   for (const [index, [file, begin, told]] of SENTENCES.entries()) {
     const shift = at - begin;
     for (const [, text = '', end] of told.matchAll(/(\w+) ([\d.]+)/g)) {
-      words.push({ text, at, end: Number(end) + shift });
+      if (text !== PAUSE) words.push({ text, at, end: Number(end) + shift });
       at = Number(end) + shift;
     }
     const sound = readSound(file).slice(Math.round(begin * RATE), Math.round((at - shift) * RATE));

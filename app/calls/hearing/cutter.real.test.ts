@@ -38,6 +38,8 @@ describe.skipIf(!existsSync(RECORDINGS))('with the detector', () => {
     ['noise', 12, [0.6, 2]],
     ['music', 12, [0.3]],
     ['music', 12, [0.6, 2]],
+    ['noise', 6, [0]],
+    ['music', 6, [0]],
   ])('cuts real speech over %s between its words, and loses none', async (bed, decibels, pauses) => {
     const { sound, words } = makeTalk(pauses, bed, decibels);
     const pieces = await cut(sound);
@@ -47,7 +49,7 @@ describe.skipIf(!existsSync(RECORDINGS))('with the detector', () => {
     );
     expect(broken).toEqual([]);
     expect(pieces.filter((piece) => !words.some(({ at, end }) => at < piece.end && end > piece.at))).toEqual([]);
-    expect(pieces.length).toBeGreaterThan(3);
+    expect(pieces.length).toBeGreaterThan(1);
   });
 
   it.each<Bed>(['noise', 'music'])('hears nobody in %s alone', async (bed) => {

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { RATE } from '../samples';
 import { startCutter } from '../testing';
-import type { CutterPorts } from './cutter';
+import { type CutterPorts, WINDOW } from './cutter';
 
 it('is deaf to what came in while it was, however late that is judged', () => {
   let isDeaf = false;
@@ -19,15 +19,46 @@ it('is deaf to what came in while it was, however late that is judged', () => {
   ]);
 });
 
-describe('by loudness', () => {
-  /** Stretches of sound: how long, and how loud. */
-  const play = (...stretches: [seconds: number, level: number][]) =>
-    Float32Array.from(
-      stretches.flatMap(([time, level]) => Array.from({ length: time * RATE }, (_, at) => (at % 2 ? level : -level))),
-    );
-  const VOICE = 0.2;
-  const ROOM = 0.001;
+/** Stretches of sound: how long, and how loud. */
+const play = (...stretches: [seconds: number, level: number][]) =>
+  Float32Array.from(
+    stretches.flatMap(([time, level]) => Array.from({ length: time * RATE }, (_, at) => (at % 2 ? level : -level))),
+  );
+const VOICE = 0.2;
+const ROOM = 0.001;
 
+describe('with a detector that tells of all a fifth of a second late', () => {
+  it.each<[string, [number, number][], number[][]]>([
+    [
+      'loses no short word before dead silence',
+      [
+        [1, 0],
+        [0.18, VOICE],
+        [1, 0],
+      ],
+      [[0.73, 1.46]],
+    ],
+    [
+      'takes the last of a voice for no piece of its own',
+      [
+        [3.3, VOICE],
+        [0.03, 0],
+        [1, ROOM],
+      ],
+      [[0, 3.315]],
+    ],
+  ])('%s', (_, stretches, expected) => {
+    const { cutter, pieces } = startCutter({ isJudged: true });
+    const sound = play(...stretches);
+    cutter.push(sound);
+    const speaks = (at: number) => Math.abs(sound[Math.round(at - 0.2 * RATE)] ?? 0) === Math.fround(VOICE);
+    cutter.judge(Array.from({ length: sound.length / WINDOW }, (_, window) => speaks(window * WINDOW)));
+    cutter.end();
+    expect(pieces.map(({ at, end }) => [at, end])).toEqual(expected);
+  });
+});
+
+describe('by loudness', () => {
   it.each<[string, [number, number][], [id: number, at: number, end: number, cont: boolean][], Partial<CutterPorts>?]>([
     [
       'ends a piece at a pause, and takes the edges of its words along',
@@ -74,8 +105,8 @@ describe('by loudness', () => {
         [3, VOICE],
       ],
       [
-        [1, 0, 6.585, true],
-        [2, 6.585, 9.6, false],
+        [1, 0, 6.435, true],
+        [2, 6.435, 9.6, false],
       ],
     ],
     [

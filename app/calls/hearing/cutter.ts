@@ -13,7 +13,7 @@ export interface Lengths {
   pauseEnd: number;
   /** From here on a piece ends between two words. */
   softMax: number;
-  /** And from here on wherever it is quietest. */
+  /** And from here on wherever its second half is quietest. */
   hardMax: number;
 }
 
@@ -22,13 +22,15 @@ interface Manner extends Lengths {
   preRoll: number;
   /** With less voice than this a piece is a click or a cough. */
   leastVoice: number;
+  /** For so many frames a voice that has ended still counts as one. */
+  late: number;
 }
-const BY_LOUDNESS: Manner = { pauseEnd: 0.45, softMax: 4.5, hardMax: 7.5, preRoll: 0.25, leastVoice: 0.3 };
+const BY_LOUDNESS: Manner = { pauseEnd: 0.45, softMax: 4.5, hardMax: 7.5, preRoll: 0.25, leastVoice: 0.3, late: 0 };
 /**
  * It hears gaps between words, where loudness alone would also take the middle of a word for one. It takes no click for
  * a voice, but notices one up to a third of a second late: of a short "yes" two frames are left by then.
  */
-const BY_DETECTOR: Manner = { pauseEnd: 0.36, softMax: 3, hardMax: 9, preRoll: 0.5, leastVoice: 0.06 };
+const BY_DETECTOR: Manner = { pauseEnd: 0.36, softMax: 3, hardMax: 9, preRoll: 0.5, leastVoice: 0.06, late: 8 };
 
 /** What a piece takes along behind its last voiced frame, and the next one at most from before that. */
 const TAIL = samplesIn(0.2);
@@ -39,9 +41,10 @@ const LEAST_DRAFT_VOICE_S = 0.5;
 const MOST_QUIET_HELD = samplesIn(2);
 const ROOM_AT_FIRST = samplesIn(20);
 
-/** Where a piece is cut: frames from its end back. A detector tells of a gap when that is nearly over. */
-const CUT_LOOK = 50;
-const GAP_LOOK = 5;
+/** A detector tells of a gap when that is nearly over: the frames before its word for it. */
+const GAP_LOOK = 4;
+/** The middle of a "t" is as quiet as a gap between two words, but not for as long: frames on each side count too. */
+const AROUND = 5;
 const DIP_SHARE = 0.25;
 
 /** By loudness a frame is quiet under this level, under this share of the voices' own, or near what plays below them. */
@@ -89,6 +92,8 @@ interface Phrase {
   start: number;
   firstFrame: number;
   frames: Frame[];
+  /** The voice in its first frames was still the last piece's. */
+  notItsOwn: number;
   voiced: number;
   quiet: number;
   lastVoice: number;
@@ -116,6 +121,8 @@ export function createCutter(ports: CutterPorts) {
   let loud = 0.02;
   let floor = QUIET_LEVEL;
   let lastVoice = 0;
+  /** Frames since anything at all was to be heard. */
+  let dead = 0;
   let phrase: Phrase | null = null;
 
   function append(samples: Float32Array): void {
@@ -138,18 +145,18 @@ export function createCutter(ports: CutterPorts) {
     base = before;
   }
 
-  function isVoiced(frame: Frame): boolean {
-    if (frame.speech !== undefined) return frame.speech && frame.level > DEAD_LEVEL;
-    return frame.level > Math.max(QUIET_LEVEL, loud * QUIET_SHARE, floor * OVER_FLOOR);
-  }
+  /** In it, or so shortly before that a detector tells of it only now. */
+  const wasSpeech = ({ speech, level }: Frame) =>
+    speech ?? level > Math.max(QUIET_LEVEL, loud * QUIET_SHARE, floor * OVER_FLOOR);
 
   function measure(start: number): Frame {
     const level = levelOf(buffer.subarray(start - base, start - base + FRAME));
     loud = Math.max(level, loud * FADE);
     floor = level < floor ? Math.max(level, LEAST_FLOOR) : Math.min(floor * FLOOR_RISE, loud);
+    dead = level > DEAD_LEVEL ? 0 : dead + 1;
     if (!isJudged) return { level };
     const window = Math.floor((start + FRAME / 2) / WINDOW);
-    return { level, speech: speech[window - judged / WINDOW + speech.length] ?? false };
+    return { level, speech: dead <= manner.late && (speech[window - judged / WINDOW + speech.length] ?? false) };
   }
 
   function pieceOf({ id, start }: Phrase, to: number, cont = false): Piece {
@@ -173,14 +180,13 @@ export function createCutter(ports: CutterPorts) {
     finish(open, at, true);
     const taken = Math.max(0, Math.ceil((at - open.firstFrame) / FRAME));
     const frames = open.frames.slice(taken);
-    // It tells of a gap late: what it still took for voice was none.
-    const isGap = isJudged && open.quiet > 0;
     phrase = {
       id: ports.nextId(),
       start: at,
       firstFrame: open.firstFrame + taken * FRAME,
       frames,
-      voiced: isGap ? 0 : frames.filter(isVoiced).length,
+      notItsOwn: manner.late,
+      voiced: frames.slice(manner.late).filter(wasSpeech).length,
       quiet: open.quiet,
       lastVoice: Math.max(at, open.lastVoice),
       draftedTo: null,
@@ -192,12 +198,11 @@ export function createCutter(ports: CutterPorts) {
   const middleOf = (open: Phrase, index: number) => open.firstFrame + index * FRAME + FRAME / 2;
 
   /** In its last frames. */
-  function quietest(open: Phrase, look: number): number {
-    let best = Math.max(0, open.frames.length - look);
-    for (let index = best; index < open.frames.length; index++) {
-      if (levelAt(open, index) <= levelAt(open, best)) best = index;
-    }
-    return Math.max(middleOf(open, best), open.start + LEAST_PIECE);
+  function quietest({ frames, firstFrame, start }: Phrase, look: number): number {
+    const first = Math.max(0, frames.length - look);
+    const loudness = frames.slice(first).map((_, index) => loudnessAround(frames, first + index));
+    const best = first + loudness.lastIndexOf(Math.min(...loudness));
+    return Math.max(firstFrame + best * FRAME + FRAME / 2, start + LEAST_PIECE);
   }
 
   /** Between two words, two frames ago. */
@@ -215,9 +220,9 @@ export function createCutter(ports: CutterPorts) {
   function placeToCut(open: Phrase, to: number, voiced: boolean): number | null {
     const length = to - open.start;
     if (length < samplesIn(manner.softMax)) return null;
-    const gap = isJudged ? !voiced && quietest(open, GAP_LOOK) : dip(open);
+    const gap = isJudged ? !voiced && quietest(open, GAP_LOOK + open.quiet) : dip(open);
     if (gap) return gap;
-    return length < samplesIn(manner.hardMax) ? null : quietest(open, CUT_LOOK);
+    return length < samplesIn(manner.hardMax) ? null : quietest(open, Math.floor(open.frames.length / 2));
   }
 
   function offerDraft(open: Phrase, to: number): void {
@@ -234,6 +239,7 @@ export function createCutter(ports: CutterPorts) {
       start: Math.max(base, start - samplesIn(manner.preRoll)),
       firstFrame: start,
       frames: [frame],
+      notItsOwn: 0,
       voiced: 1,
       quiet: 0,
       lastVoice: start + FRAME,
@@ -246,18 +252,19 @@ export function createCutter(ports: CutterPorts) {
     const to = start + FRAME;
     const isDeaf = deaf.some((stretch) => stretch.from < to && stretch.to > start);
     const frame = measure(start);
-    const voiced = !isDeaf && isVoiced(frame);
+    const speaks = !isDeaf && wasSpeech(frame);
+    const voiced = speaks && frame.level > DEAD_LEVEL;
     if (voiced) lastVoice = to;
     if (!phrase) {
-      if (voiced) open(start, frame);
+      if (speaks) open(start, frame);
       else if (end - base > MOST_QUIET_HELD) letGo(to - samplesIn(manner.preRoll));
       return;
     }
 
     phrase.frames.push(frame);
     phrase.wasDeaf ||= isDeaf;
+    if (speaks && phrase.frames.length > phrase.notItsOwn) phrase.voiced += 1;
     if (voiced) {
-      phrase.voiced += 1;
       phrase.quiet = 0;
       phrase.lastVoice = to;
     } else phrase.quiet += 1;
@@ -320,3 +327,17 @@ export function createCutter(ports: CutterPorts) {
 }
 
 const levelAt = (phrase: Phrase, index: number) => phrase.frames[index]?.level ?? Number.POSITIVE_INFINITY;
+
+/** Of a frame, and a little less of each one further away. */
+function loudnessAround(frames: readonly Frame[], index: number): number {
+  let sum = 0;
+  let weights = 0;
+  for (let away = -AROUND; away <= AROUND; away++) {
+    const frame = frames[index + away];
+    if (!frame) continue;
+    const weight = AROUND + 1 - Math.abs(away);
+    sum += weight * Math.log(frame.level + LEAST_FLOOR);
+    weights += weight;
+  }
+  return sum / weights;
+}
