@@ -109,6 +109,41 @@ describe('what an agent has written', () => {
     expect(context.m1.history.map(({ text }: { text: string }) => text)).toEqual(['write to Ann', 'Written.']);
   });
 
+  it.each(['while the next card stands', 'behind it'])('is not lost to a newer request: it comes %s', async (when) => {
+    const rig = await asked();
+    rig.relay.answers.set('POST /v1/agents/m1/turns', { turn_id: 't2', thread_id: 'th1' });
+    await ask(rig, 'Murvo, what time is it');
+    rig.relay.tell('reply.done', { text: 'Noon.' }, 't2');
+    await pass();
+    if (when === 'behind it') await act(rig, 'dismiss');
+    rig.relay.tell('reply.done', LETTER);
+    await pass();
+    if (when !== 'behind it') {
+      expect(rig.card()).toMatchObject({ text: 'Noon.' });
+      await act(rig, 'dismiss');
+    }
+    expect(rig.card()).toMatchObject({ phase: 'answered', canInsert: true, request: 'Write to Ann' });
+    // Nobody has taken it yet.
+    await ask(rig, 'Murvo, what time is it');
+    await act(rig, 'dismiss');
+    expect(await act(rig, 'insert')).toEqual({ ok: true });
+    await act(rig, 'dismiss');
+    expect([rig.card(), typed(rig)]).toEqual([null, ['insert Dear Ann']]);
+  });
+
+  it('waits for a press when the person was speaking the next request', async () => {
+    const rig = await asked();
+    const endQuiet = rig.holdQuiet();
+    rig.relay.tell('reply.done', LETTER);
+    await pass();
+    rig.relay.answers.set('POST /v1/agents/m1/turns', { turn_id: 't2', thread_id: 'th1' });
+    await ask(rig, 'Murvo, what time is it');
+    endQuiet();
+    await pass();
+    await act(rig, 'dismiss');
+    expect([rig.card(), typed(rig)]).toMatchObject([{ canInsert: true, insert: 'Dear Ann' }, []]);
+  });
+
   it('comes after a restart too, for a press', async () => {
     const { folder, relay } = await asked();
     const next = await signedIn({ userData: folder, relay });

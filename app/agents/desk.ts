@@ -101,6 +101,8 @@ export function createAgentDesk(ports: AgentDeskPorts) {
   }
 
   function onEvent(event: RelayEvent) {
+    if (event.type === 'agent.removed' && event.connectionId) open.forgetBehind(event.connectionId);
+    if (open.heardBehind(event)) return;
     const current = open.current() ?? fromLastRun();
     const isOthers = event.type === 'approval' && current?.connectionId !== event.connectionId;
     const before = isOthers ? reopen(event) : current;
@@ -271,6 +273,7 @@ export function createAgentDesk(ports: AgentDeskPorts) {
     reset(): void {
       listening.forget();
       lastOwn = null;
+      open.forgetBehind();
       forget();
     },
   };

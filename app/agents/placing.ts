@@ -38,7 +38,10 @@ export function createPlacing(ports: PlacingPorts) {
     const result = await ports
       .insertText(card.insert ?? '')
       .catch((failure): InputResult => ({ ok: false, method: 'none', error: reasonOf(failure) }));
-    if (!open.isOpen(card)) return result;
+    if (!open.isOpen(card)) {
+      if (result.ok) open.placedBehind(card);
+      return result;
+    }
     const copied = result.ok && result.method === 'clipboard';
     const isTyped = result.ok && !copied && result.method !== 'noop';
     undo = isTyped && app ? { app, of: card } : null;
