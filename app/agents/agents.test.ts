@@ -234,6 +234,22 @@ describe('a request', () => {
     expect(rig.card()).toMatchObject({ phase: 'thinking' });
   });
 
+  it('that could not be sent comes back behind the next one', async () => {
+    const rig = await signedIn();
+    const answer = rig.relay.answers.get(`POST ${turns}`);
+    rig.relay.answers.set(`POST ${turns}`, new Error('network error'));
+    await ask(rig);
+    await ask(rig, 'Murvo, what time is it');
+    rig.relay.answers.set(`POST ${turns}`, answer);
+    for (const request of ['What time is it', 'Write to Ann']) {
+      expect(await act(rig, 'retry')).toEqual({ ok: true });
+      await pass();
+      expect(rig.relay.asked.at(-1)?.form).toMatchObject({ text: request });
+      await act(rig, 'dismiss');
+    }
+    expect(rig.card()).toBeNull();
+  });
+
   it.each([
     [new ApiError(409, 'busy', { detail: { error: 'agent_unreachable' } }), 'agent_unreachable'],
     [new ApiError(500, 'oops', { detail: 'oops' }), 'http_500'],

@@ -127,8 +127,9 @@ export function createAgentDesk(ports: AgentDeskPorts) {
   }
 
   function forget(): void {
+    const card = open.current();
     stopSpeaking();
-    sending.forgetRetry();
+    if (card) sending.forget(card);
     placing.forgetUndo();
     open.show(null);
   }
@@ -195,7 +196,6 @@ export function createAgentDesk(ports: AgentDeskPorts) {
       { clientTurnId, target, app }: { clientTurnId: string; target: AgentCard['target']; app: string },
     ) {
       stopSpeaking();
-      sending.forgetRetry();
       const from = { connectionId: verdict.connection_id || null, target, app };
       if (verdict.lone || !verdict.request) return listen(from);
       const id = clientTurnId || verdict.client_turn_id;
@@ -209,7 +209,6 @@ export function createAgentDesk(ports: AgentDeskPorts) {
       { target, language, app }: { target: AgentCard['target']; language: string; app: string },
     ): Promise<void> | void {
       stopSpeaking();
-      sending.forgetRetry();
       const from = { connectionId: match.key === MURVO ? roster.murvoAgentId() : match.key, target, app };
       if (match.lone) return listen(from);
       return ask(from, { text: match.request, sourceLanguage: language });
@@ -274,6 +273,7 @@ export function createAgentDesk(ports: AgentDeskPorts) {
       listening.forget();
       lastOwn = null;
       open.forgetBehind();
+      sending.forget();
       forget();
     },
   };

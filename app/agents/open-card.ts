@@ -10,8 +10,9 @@ export interface OpenCardPorts {
   isMuted(): boolean;
 }
 
-/** Its answer is still to come, or nobody has taken the text that came. */
-const isOwed = (card: AgentCard) => (card.done ? card.canInsert && !card.copied : card.turnId !== null);
+/** It could not be sent, its answer is still to come, or nobody has taken the text that came. */
+const isOwed = ({ done, canRetry, canInsert, copied, turnId }: AgentCard) =>
+  done ? canInsert && !copied : canRetry || turnId !== null;
 
 /** Only an open card's text goes in by itself. */
 const held = (card: AgentCard): AgentCard =>
@@ -30,7 +31,7 @@ export function createOpenCard({ publish, isMuted }: OpenCardPorts) {
   }
 
   function bringNext(): void {
-    const next = behind.find(({ done }) => done);
+    const next = behind.find(({ done, canRetry }) => done || canRetry);
     behind = behind.filter((card) => card !== next);
     if (next) show(next);
   }

@@ -25,10 +25,11 @@ export interface PendingTurn {
 
 /** Brings the requests to the agents that the service has not begun by itself. */
 export function createSending({ logger, background, client, roster, open, follow }: SendingPorts) {
-  let retry: PendingTurn | null = null;
+  /** What did not reach the service, by its card. */
+  const unsent = new Map<string, PendingTurn>();
 
   async function send(card: AgentCard, turn: PendingTurn): Promise<void> {
-    retry = null;
+    unsent.delete(card.id);
     try {
       const connectionId = card.connectionId ?? (await roster.murvoAgent());
       if (!open.isOpen(card)) return;
@@ -52,7 +53,7 @@ export function createSending({ logger, background, client, roster, open, follow
     const status = statusOf(failure);
     if (status === 401) return open.show(null);
     if (isOffline(failure)) {
-      retry = turn;
+      unsent.set(card.id, turn);
       logger.info('agent card: the request did not reach the server; Retry sends it again');
       return open.change(card, { phase: 'offline', canRetry: true });
     }
@@ -66,15 +67,17 @@ export function createSending({ logger, background, client, roster, open, follow
     /** As the same turn: the service may have taken it after all. */
     retryTurn(): AgentReply {
       const card = open.current();
-      const turn = retry;
+      const turn = card && unsent.get(card.id);
       if (card?.phase !== 'offline' || !turn) return { ok: false, error: 'nothing_to_retry' };
       const again: AgentCard = { ...card, phase: 'sending', canRetry: false };
       open.show(again);
       background('sending a request again', () => send(again, turn));
       return { ok: true };
     },
-    forgetRetry(): void {
-      retry = null;
+    /** Without a card: all of them. */
+    forget(card?: AgentCard): void {
+      if (card) unsent.delete(card.id);
+      else unsent.clear();
     },
   };
 }
