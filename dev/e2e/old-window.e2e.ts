@@ -18,11 +18,18 @@ const storedAs = (murvo: Murvo, wanted: Partial<Settings>) =>
 const recordings = (murvo: Murvo) => murvo.log().split('microphone live').length - 1;
 
 /** The older window, with its settings in sight. */
-const test = plain.override({ settings: { welcomed: true, uiLanguage: 'en' } }).extend('old', async ({ murvo }) => {
-  murvo.environment.MURVO_OLD_SHEET = '1';
-  await murvo.start();
-  return murvo;
-});
+const test = plain
+  .override({ settings: { welcomed: true, uiLanguage: 'en' } })
+  .extend('old', async ({ murvo }) => {
+    murvo.environment.MURVO_OLD_SHEET = '1';
+    await murvo.start();
+    return murvo;
+  })
+  /** Of somebody with three weeks of use, who is signed in. */
+  .extend('account', async ({ old, service }) => {
+    await old.signUp('ada@example.org');
+    return sampleAccount(service.accounts, 'ada@example.org');
+  });
 
 test('signs up, dictates, rewrites, and comes back in with a new password', async ({ desktop, old, service }) => {
   const { main } = old;
@@ -109,10 +116,9 @@ test('finds a dictation, corrects and rewrites it, and brings back one that the 
   desktop,
   old,
   service,
+  account,
 }) => {
   const { main } = old;
-  await old.signUp('ada@example.org');
-  const account = sampleAccount(service.accounts, 'ada@example.org');
   const entry = () => account.history.find(({ final_text }) => final_text.includes('roses'));
   const rows = (count: number) => main.until(`document.querySelectorAll('.history-row').length === ${count}`);
 
@@ -141,10 +147,9 @@ test('keeps a note that is written, and brings back one that the service will no
   desktop,
   old,
   service,
+  account,
 }) => {
   const { main } = old;
-  await old.signUp('ada@example.org');
-  const account = sampleAccount(service.accounts, 'ada@example.org');
   const cards = (count: number) => main.until(`document.querySelectorAll('.note-card').length === ${count}`);
   await main.click('#panel-menu');
   await main.click('#mm-notes');
@@ -167,11 +172,10 @@ test('loses no word while answers are late or refused, and writes as who the per
   desktop,
   old,
   service,
+  account,
 }) => {
   const { main } = old;
   const { input } = desktop;
-  await old.signUp('ada@example.org');
-  const account = sampleAccount(service.accounts, 'ada@example.org');
   const has = (selector: string, text: string, isThere = true) =>
     main.until(
       `[...document.querySelectorAll(${JSON.stringify(selector)})].some((one) => one.textContent.includes(${JSON.stringify(text)})) === ${isThere}`,
@@ -216,10 +220,9 @@ test('asks and teaches the person about their style, and keeps what they wrote o
   desktop,
   old,
   service,
+  account,
 }) => {
   const { main } = old;
-  await old.signUp('ada@example.org');
-  const account = sampleAccount(service.accounts, 'ada@example.org');
   const answered = (count: number) =>
     until(
       'the answers',
