@@ -14,6 +14,9 @@ export interface NotesPorts extends NoteDraftsPorts {
 
 export type Notes = ReturnType<typeof createNotes>;
 
+/** An empty text may come as none. */
+const withTexts = (note: NoteRecord): NoteRecord => ({ ...note, title: note.title || '', body: note.body || '' });
+
 interface Unsaved extends NoteDraft {
   readonly change: { done(): void; takeBack(): void };
   timer: ReturnType<typeof setTimeout>;
@@ -148,7 +151,7 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
     const asked = lists.now();
     const answer = (await ask(() => api.notesList())) ?? { ...NO_ANSWER, notes: [] };
     failure = answer.ok || answer.status === 401 ? null : answer;
-    if (answer.ok && list.take(answer.body.notes ?? [], asked) && !loaded) {
+    if (answer.ok && list.take((answer.body.notes ?? []).map(withTexts), asked) && !loaded) {
       loaded = true;
       bringBack();
     }
