@@ -147,6 +147,10 @@ test('does once what is pressed, and leaves the keyboard to the editor', async (
     { body: 'Once. ', source_history_id: 'abc' },
   ]);
 
+  // Pressed just as it goes to rest: nobody wants to dictate.
+  await murvo.pill.evaluate(`__pill.onState(${JSON.stringify(done)}); __pill.onState({ state: 'idle' }); pill.click()`);
+  await isAt(murvo, 'menu');
+
   // It opens under the pointer and closes behind it.
   await say(murvo, { lang: 'en', state: 'idle' });
   await desktop.input.movePointer(PILL.x, PILL.y - 200);

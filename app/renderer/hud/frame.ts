@@ -35,6 +35,10 @@ const STEADY_AFTER_MS = 520;
 const COPIED_MS = 2400;
 const enteredFrom: readonly PageState[] = ['idle', 'hover', 'hub'];
 
+/** While it shrinks, a hand is still on its way to what it saw. */
+const STILL_SEEN_MS = 300;
+
+export const isResting = (state: PageState) => state === 'idle' || state === 'hover';
 export const isCard = (state: PageState) => state === 'menu' || state === 'copy';
 export const isPanel = (state: PageState) => state === 'hub' || state === 'subpick' || state === 'agent';
 
@@ -64,6 +68,8 @@ export function createFrame(ports: FramePorts) {
   const spring = createSpring(AT_REST);
   const calm = matchMedia('(prefers-reduced-motion: reduce)');
   let state: PageState = 'idle';
+  /** What it has shown before it came to rest. */
+  let left: { state: PageState; at: number } = { state, at: Number.NEGATIVE_INFINITY };
   let timers: number[] = [];
   let micOff = false;
   /** The layer that is drawn at the share of its size that the capsule has reached. */
@@ -153,6 +159,7 @@ export function createFrame(ports: FramePorts) {
     timers = [];
     hasLeapt = false;
     state = next;
+    if (isResting(next) && !isResting(before)) left = { state: before, at: performance.now() };
     const marks = [micOff && 'is-muted', ports.isAgentListening() && 'is-agent'];
     pill.className = ['mpill', `s-${next}`, ...marks].filter(Boolean).join(' ');
     target();
@@ -171,6 +178,8 @@ export function createFrame(ports: FramePorts) {
     pill,
     spring,
     state: () => state,
+    /** At rest, what a press still means; null: the pill itself. */
+    stillSeen: () => (performance.now() - left.at < STILL_SEEN_MS ? left.state : null),
     isUnderPointer: () => pill.matches(':hover'),
     isOpen: () => isCard(state) || isPanel(state),
     go,

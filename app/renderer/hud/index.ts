@@ -4,7 +4,7 @@ import { createCall } from './call';
 import { createCards } from './cards';
 import { createChips } from './chips';
 import { onPress } from './elements';
-import { createFrame, isCard, type PageState } from './frame';
+import { createFrame, isCard, isResting, type PageState } from './frame';
 import { createHub } from './hub';
 import { createLanguages } from './languages';
 import { createLoop } from './loop';
@@ -71,7 +71,6 @@ function listenToPointer(): void {
   const { pill } = frame;
   // Side buttons are triggers.
   document.addEventListener('pointerdown', ({ button }) => void (button < 3 && call('pressed')), { capture: true });
-  const isResting = () => frame.state() === 'idle' || frame.state() === 'hover';
   const pointerCame = () => {
     keepOpen();
     if (frame.state() === 'idle') frame.go('hover');
@@ -93,11 +92,14 @@ function listenToPointer(): void {
     pointerMoved();
   });
   pill.addEventListener('click', () => {
-    if (isResting()) void call('toggle');
+    if (!isResting(frame.state())) return;
+    const seen = frame.stillSeen();
+    if (seen === 'done') cards.openCard('menu');
+    else if (seen === null) void call('toggle');
   });
   pill.addEventListener('contextmenu', (event) => {
     event.preventDefault();
-    if (isResting()) void hub.openHub();
+    if (isResting(frame.state())) void hub.openHub();
     else if (frame.state() === 'sub') void languages.openSubPick();
   });
   // The capsule may be at rest again before a press in a card has reached it.
