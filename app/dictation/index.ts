@@ -78,7 +78,7 @@ export function createDictation(ports: DictationPorts) {
     accountState: account.state,
     pollHealth: account.pollHealth,
     warmLocal: () => local.warm(),
-    hearsAlone: () => session.token() !== null && local.listens(),
+    isSignedIn: () => session.token() !== null,
     recordingStarted: () => agents.desk.recordingStarted(),
     notePasteTarget: insertion.notePasteTarget,
     noteDictatedApp: handoff.noteDictatedApp,

@@ -48,12 +48,10 @@ describe('a press', () => {
     expect(rig.hud()?.state).toBe('idle');
   });
 
-  it('looks for the service at once when it was away, so that the next press records', async () => {
+  it('records also while the service is away, and looks for it at once', async () => {
     const rig = start({ state: 'unreachable' });
     await record(rig, 1000);
-    expect(rig.pushes()).toEqual([]);
-    await record(rig, 1000);
-    expect(rig.pushes()).toEqual(['rec-start', 'rec-stop']);
+    expect([rig.pushes(), rig.world.state]).toEqual([['rec-start', 'rec-stop'], 'main']);
   });
 
   it('of the toggle leads a stranger to the sign-in screen', () => {

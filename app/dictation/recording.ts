@@ -20,8 +20,7 @@ export interface RecordingPorts {
   shortcuts: Pick<GlobalShortcuts, 'register' | 'unregister'>;
   pill: Pick<OutcomePorts['pill'], 'sendHud'> & { dictationMuted(): boolean; hudLevel(bars: number[]): void };
   accountState(): AccountState;
-  /** Whether somebody is signed in whose dictations this computer hears, and can write, without the service. */
-  hearsAlone(): boolean;
+  isSignedIn(): boolean;
   /** Asks now whether the service is back. */
   pollHealth(): unknown;
   /** Whose words a recording will hold; see `ownerOf`. */
@@ -134,7 +133,8 @@ export function createRecording(ports: RecordingPorts) {
     const state = ports.accountState();
     if (state !== 'unreachable') return state;
     void ports.pollHealth();
-    return ports.hearsAlone() ? 'main' : state;
+    // What is said now is heard by this computer, or kept until the service is back.
+    return ports.isSignedIn() ? 'main' : state;
   }
 
   /** Every way a recording ends leads through here. */

@@ -100,12 +100,12 @@ test('the Control keys start a recording also when the first goes down while a t
 test('the shortcut misses no press, also right after a program has sent keys', async ({ desktop, ready: murvo }) => {
   const keyboard = openKeyboard(desktop.session);
   // The display changes keyboards at the first key of a hand, which takes a moment only.
-  for (let press = 1; press <= 20; press++) {
+  for (let press = 1; press <= 30; press++) {
     await desktop.input.press('shift');
-    for (const key of [LEFT_CONTROL, SPACE]) {
-      keyboard.hold(key);
-      await pause(press % 5);
-    }
+    keyboard.hold(LEFT_CONTROL);
+    await pause(1 + (press % 5));
+    keyboard.hold(SPACE);
+    await pause(5);
     for (const key of [SPACE, LEFT_CONTROL]) keyboard.release(key);
     await until('a recording', () => murvo.timesLogged('recording started') === press, { within: 2000 });
     await murvo.main.evaluate('murvo.requestAbort()');

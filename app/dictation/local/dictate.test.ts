@@ -180,10 +180,6 @@ describe('a dictation heard on this computer', () => {
     await say(rig);
     expect(rig.pasted).toEqual(['So we go home']);
     expect(paths()).toEqual([]);
-    rig.world.state = 'unreachable';
-    rig.world.settings.listenOn = 'cloud';
-    await rig.recording.beginRecording();
-    expect(rig.recording.recordingActive()).toBe(false);
   });
 
   it.each([

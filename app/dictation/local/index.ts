@@ -99,7 +99,6 @@ export function createLocalDictation(ports: LocalDictationPorts) {
     requests: { ...requests, ...takes.requests },
     oneWays: { ...oneWays, ...takes.oneWays },
     canHear,
-    listens,
     report,
     /** Loads the model ahead of its use. */
     warm(): void {
