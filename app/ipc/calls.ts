@@ -49,11 +49,12 @@ export function callsHandlers(ports: CallsPorts): Pick<MainRequests, CallsChanne
     'calls-start': calls.callsStart,
     'calls-stop': calls.callsStop,
     'calls-tier': ({ tier }) => calls.callsSetTier(text(tier)),
-    /** What the first words of a call would otherwise wait for. */
+    /** What the first words of a call would otherwise wait for. With the service, this computer hears drafts alone. */
     'calls-warm': () => {
+      const isHere = calls.callsStatus().cloud?.signedIn !== true;
       const tier = ports.isLinux ? calls.callsTier() : null;
-      if (tier) ear().warm(tier, { lane: 'calls' });
-      if (ports.isLinux && calls.callsTarget()) quietly(() => models.translator().warm());
+      if (tier && (isHere || tier === 'fast')) ear().warm(tier, { lane: 'calls' });
+      if (ports.isLinux && isHere && calls.callsTarget()) quietly(() => models.translator().warm());
       return calls.callsStatus();
     },
     'calls-translator-download': () => {
