@@ -41,6 +41,8 @@ export interface CallsStatus {
   mine: boolean;
   mineOn: boolean;
   mineEar: string;
+  /** The call's record could not be written. */
+  unsaved?: true;
 }
 
 /** Why a line matters. */

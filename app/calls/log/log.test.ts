@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -147,6 +147,24 @@ it('writes nothing in private mode, and still tells what matters', () => {
   vi.advanceTimersByTime(30_000);
   expect(setSummary(id, { gist: '', points: [], lang: '', made: '' })).toBe(false);
   expect(files()).toEqual([]);
+});
+
+it('tells when a call could not be written, and writes all of it once that works again', () => {
+  const folder = path.join(mkdtempSync(path.join(tmpdir(), 'log-')), 'calls');
+  writeFileSync(folder, 'in its way');
+  const logged: string[] = [];
+  const { begin, line, end, isSaved, list } = createCallLog({
+    folder,
+    log: (text) => logged.push(text),
+    isPrivate: () => false,
+  });
+  const id = begin(PAIR);
+  line(said(1, 'Guten Tag'), id);
+  vi.advanceTimersByTime(1200);
+  expect([isSaved(), logged.length]).toEqual([false, 1]);
+  rmSync(folder);
+  end(id);
+  expect([isSaved(), list().length]).toEqual([true, 1]);
 });
 
 it('has all of a running call on the disk at the quit', () => {

@@ -31,6 +31,8 @@ export interface CallLog extends CallsLog {
   addQA(call: string, qa: CallQA): boolean;
   /** The service's words about a moment. Gives the line that has them now. */
   aiMark(call: string, at: number, text: string): CallLine | null;
+  /** False: the last call to be written could not be. */
+  isSaved(): boolean;
   /** At the quit. */
   flush(): void;
 }
@@ -81,6 +83,7 @@ function markNearest(lines: Iterable<CallLine>, at: number, text: string): CallL
 
 export function createCallLog({ folder, log, isPrivate }: CallLogPorts): CallLog {
   const open = new Map<string, OpenCall>();
+  let isSaved = true;
   const list = createRows(folder);
   const fileOf = (id: string) => path.join(folder, `${id.replace(/[^\w-]/g, '')}.json`);
 
@@ -96,7 +99,9 @@ export function createCallLog({ folder, log, isPrivate }: CallLogPorts): CallLog
     try {
       if (call.lines.size > 0) write(recordOf(call));
       else rmSync(fileOf(call.id), { force: true });
+      isSaved = true;
     } catch (failure) {
+      isSaved = false;
       log(`calls log: not saved (${reasonOf(failure)})`);
     }
   }
@@ -218,6 +223,8 @@ export function createCallLog({ folder, log, isPrivate }: CallLogPorts): CallLog
         return false;
       }
     },
+
+    isSaved: () => isSaved,
 
     flush() {
       for (const call of open.values()) {

@@ -8,7 +8,7 @@ import type { Ears } from './ears';
 import type { CallParts } from './parts';
 
 export interface StatusPorts
-  extends Pick<CallsCore, 'isLinux' | 'settings' | 'models' | 'shown' | 'callsFrom' | 'callsTarget'>,
+  extends Pick<CallsCore, 'isLinux' | 'settings' | 'models' | 'shown' | 'callsLog' | 'callsFrom' | 'callsTarget'>,
     Pick<Ears, 'callsTier' | 'callsWhisperTier'> {
   parts: CallParts;
 }
@@ -65,6 +65,7 @@ export function createStatus(ports: StatusPorts) {
         mine: callsMine,
         mineOn: ownVoice.mineOn(),
         mineEar: callsMine ? ownVoice.mineEar() : '',
+        ...(run && !ports.callsLog().isSaved() && { unsaved: true }),
         ...extra,
       };
     },

@@ -97,7 +97,7 @@ export function createFeed(u2: U2, { state, lines, asking, redraw, cleared }: Fe
 
     tools() {
       const hasFinal = lines.hasFinal();
-      const isKept = hasFinal && !state.settings().privateByDefault;
+      const isKept = hasFinal && !state.settings().privateByDefault && !state.status()?.unsaved;
       const kept = tr(state.isOn() ? 'сохраняется' : 'звонок сохранён в истории');
       return html`
         ${isKept ? html`<span class="said-so is-kept" data-tip=${kept}>${ic('check', 'sm')}<span class="cut">${kept}</span></span>` : nothing}
