@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { downloadLine, hardwareLine } from './ear-texts';
+import { downloadError, downloadLine, hardwareLine } from './ear-texts';
 
 const tr = (phrase: string, ...values: unknown[]) => phrase.replace(/%(\d)/g, (_, digit) => String(values[digit - 1]));
 
@@ -12,6 +12,15 @@ it.each([
 ])('tells how far a download is: %j', (progress, line) => {
   const { percent, pace } = downloadLine(progress, 'en', tr);
   expect(`${percent} ${pace}`).toBe(line);
+});
+
+it.each([
+  ['ENOSPC: no space left on device, write', 'На диске не хватает места'],
+  ['tar: en.onnx: Cannot write: No space left on device', 'На диске не хватает места'],
+  ['the archive is not the one expected (checksum)', 'Модель пришла повреждённой'],
+  ['fetch failed (6 tries)', undefined],
+])('says of "%s" what the person can do something about', (error, told) => {
+  expect(downloadError(error)).toBe(told);
 });
 
 it('advises by the memory of the graphics card', () => {

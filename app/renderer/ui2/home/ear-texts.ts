@@ -23,9 +23,9 @@ export function downloadLine({ done, total, rate = 0 }: DownloadProgress, langua
 
 const REASONS: [RegExp, string][] = [
   [new RegExp(`^${NOT_PUBLISHED}$`), 'Эта сборка Murvo не знает, откуда взять модель и как её проверить'],
-  [/^(ENOSPC|EDQUOT)/, 'На диске не хватает места'],
+  [/^(ENOSPC|EDQUOT)|No space left/, 'На диске не хватает места'],
   [/^(EACCES|EPERM|EROFS|ENOTDIR|EIO)/, 'На диск не удаётся записать'],
-  [/^checksum/, 'Модель пришла повреждённой'],
+  [/checksum/, 'Модель пришла повреждённой'],
 ];
 
 /** Why a download failed, where that helps the person; the connection's failures don't. */
