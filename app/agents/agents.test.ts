@@ -234,6 +234,24 @@ describe('a request', () => {
     expect(rig.card()).toMatchObject({ phase: 'thinking' });
   });
 
+  it('that is still on its way is followed behind the next one', async () => {
+    const rig = await signedIn();
+    let send = (_: object) => {};
+    rig.relay.answers.set(`POST ${turns}`, new Promise<object>((resolve) => (send = resolve)));
+    await ask(rig);
+    await ask(rig, 'hey Murvo');
+    send({ turn_id: 't1', thread_id: 'th1' });
+    await pass();
+    await act(rig, 'dismiss');
+    expect(rig.card()).toBeNull();
+    rig.relay.tell('approval', { approval_id: 'p1' });
+    await pass();
+    expect(rig.card()).toMatchObject({ request: 'Write to Ann', approval: { approvalId: 'p1' } });
+    rig.relay.tell('reply.done', LETTER);
+    await pass();
+    expect(typed(rig)).toEqual(['insert Dear Ann']);
+  });
+
   it('that could not be sent comes back behind the next one', async () => {
     const rig = await signedIn();
     const answer = rig.relay.answers.get(`POST ${turns}`);

@@ -72,7 +72,7 @@ export function createAgentDesk(ports: AgentDeskPorts) {
     const { connectionId, request } = card;
     lastOwn = { connectionId, at: Date.now() };
     const missed = client.adopt({ connectionId, turnId, threadId, request });
-    open.show({ ...card, phase: 'thinking', turnId, threadId });
+    open.put({ ...card, phase: 'thinking', turnId, threadId });
     for (const event of missed) onEvent(event);
     client.ensurePolling();
   }

@@ -10,9 +10,12 @@ export interface OpenCardPorts {
   isMuted(): boolean;
 }
 
-/** It could not be sent, its answer is still to come, or nobody has taken the text that came. */
-const isOwed = ({ done, canRetry, canInsert, copied, turnId }: AgentCard) =>
-  done ? canInsert && !copied : canRetry || turnId !== null;
+/** Something is still to come for the person, or nobody has taken the text that came. */
+const isOwed = ({ phase, approval, done, canInsert, copied }: AgentCard) =>
+  approval !== null || (done ? canInsert && !copied : phase !== 'listening' && phase !== 'approval');
+
+/** There is something to read, or to press. */
+const isReady = ({ approval, done, canRetry }: AgentCard) => approval !== null || done || canRetry;
 
 /** Only an open card's text goes in by itself. */
 const held = (card: AgentCard): AgentCard =>
@@ -23,39 +26,51 @@ export function createOpenCard({ publish, isMuted }: OpenCardPorts) {
   let current: AgentCard | null = null;
   let behind: readonly AgentCard[] = [];
 
+  const isOpen = ({ id }: AgentCard) => current?.id === id;
+  const findBehind = ({ id }: AgentCard) => behind.find((card) => card.id === id);
+
   function show(next: AgentCard | null): void {
-    if (current && next && current.id !== next.id && isOwed(held(current))) behind = [...behind, held(current)];
+    if (current && next && !isOpen(next) && isOwed(held(current))) behind = [...behind, held(current)];
     current = next && Object.freeze({ ...next, muted: isMuted() });
     publish(current);
     if (!current) bringNext();
   }
 
   function bringNext(): void {
-    const next = behind.find(({ done, canRetry }) => done || canRetry);
+    const next = behind.find(isReady);
     behind = behind.filter((card) => card !== next);
     if (next) show(next);
   }
 
-  const isOpen = ({ id }: AgentCard) => current?.id === id;
+  /** What has become of a card, wherever it lies. */
+  function put(card: AgentCard): void {
+    if (findBehind(card)) {
+      behind = behind.map((other) => (other.id === card.id ? held(card) : other));
+      if (!current) bringNext();
+    } else show(card);
+  }
 
   return {
     current: () => current,
     /** Null closes it. */
     show,
+    put,
     /** To be asked after every wait: another card may have taken its place. */
     isOpen,
-    /** A card that is no longer open stays as it was. */
+    /** Nobody has closed it. */
+    isThere: (card: AgentCard) => isOpen(card) || findBehind(card) !== undefined,
+    /** A card that was closed stays as it was. */
     change(card: AgentCard, changes: Partial<AgentCard>): void {
-      if (current && isOpen(card)) show({ ...current, ...changes });
+      const now = isOpen(card) ? current : findBehind(card);
+      if (now) put({ ...now, ...changes });
     },
 
-    /** False: none of the cards behind is concerned. */
+    /** False: it is not for a card behind the open one. */
     heardBehind(event: RelayEvent): boolean {
       const card = behind.find(({ turnId }) => turnId !== null && turnId === event.turnId);
-      if (!card || event.type.startsWith('approval')) return false;
-      const next = held(follow(card, event));
-      behind = behind.map((other) => (other === card ? next : other));
-      if (!current) bringNext();
+      // An open card of the same agent asks at once.
+      if (!card || (event.type === 'approval' && current?.connectionId === event.connectionId)) return false;
+      put(follow(card, event));
       return true;
     },
     /** Its text went in while another one took its place. */

@@ -32,9 +32,9 @@ export function createSending({ logger, background, client, roster, open, follow
     unsent.delete(card.id);
     try {
       const connectionId = card.connectionId ?? (await roster.murvoAgent());
-      if (!open.isOpen(card)) return;
+      if (!open.isThere(card)) return;
       const posted = await client.postTurn(connectionId, { ...turn, clientTurnId: card.id });
-      if (!open.isOpen(card)) return;
+      if (!open.isThere(card)) return;
       const sent = {
         ...card,
         connectionId,
@@ -43,15 +43,15 @@ export function createSending({ logger, background, client, roster, open, follow
         language: posted.language && posted.language !== 'auto' ? posted.language : card.language,
       };
       if (posted.turnId) follow(sent, posted.turnId, posted.threadId);
-      else open.show({ ...sent, phase: 'failed', error: 'agent_error', done: true });
+      else open.put({ ...sent, phase: 'failed', error: 'agent_error', done: true });
     } catch (failure) {
-      if (open.isOpen(card)) notSent(card, turn, failure);
+      if (open.isThere(card)) notSent(card, turn, failure);
     }
   }
 
   function notSent(card: AgentCard, turn: PendingTurn, failure: unknown) {
     const status = statusOf(failure);
-    if (status === 401) return open.show(null);
+    if (status === 401 && open.isOpen(card)) return open.show(null);
     if (isOffline(failure)) {
       unsent.set(card.id, turn);
       logger.info('agent card: the request did not reach the server; Retry sends it again');
