@@ -97,8 +97,7 @@ export function createCalls(ports: CallsPorts): Calls {
     accountChanged() {
       const run = current();
       if (!run) return;
-      const owner = ports.session.owner();
-      if (owner === null || owner === run.owner) dubbing.applyDub();
+      if (ports.session.token() === null || run.isTheirs()) dubbing.applyDub();
       else stop();
     },
     endAll() {

@@ -6,6 +6,7 @@ import type { InTheirName } from '../../service/account-call';
 import type { CallQA, CallRecord, CallSummary } from '../../shared/calls';
 import type { CallsCore } from '../session/core';
 import type { Assistant } from '../session/parts';
+import type { CallRun } from '../session/run';
 import { errorOf, linesToSend, millisIn, momentsIn, wordsIn } from './answers';
 import { createLook } from './look';
 
@@ -101,9 +102,8 @@ export function createAssistant(ways: AssistantWays): Assistant {
     return { q, a: wordsIn(a), note, at: moments, asked: new Date().toISOString(), saved };
   }
 
-  function sumUpLater(id: string): void {
-    const owner = session.owner();
-    const isUnwanted = () => !ways.cloudWanted() || settings.current().privateByDefault || session.owner() !== owner;
+  function sumUpLater({ id, isTheirs }: CallRun): void {
+    const isUnwanted = () => !ways.cloudWanted() || !isTheirs() || settings.current().privateByDefault;
     if (isUnwanted() || process.env.MURVO_CALLS_SUMMARY === '0') return;
     const sum = () => {
       const call = callsLog().read(id);
@@ -136,7 +136,7 @@ export function createAssistant(ways: AssistantWays): Assistant {
       return {
         end() {
           look.end();
-          sumUpLater(run().id);
+          sumUpLater(run());
         },
       };
     },

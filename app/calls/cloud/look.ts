@@ -28,7 +28,7 @@ export function createLook(ports: AssistantPorts, run: () => CallRun): CallLook 
     const lines = linesToSend(callsLog().read(run().id)?.lines ?? []);
     const fresh = lines.filter(({ at }) => at > lookedAt);
     // The person may have taken the call back to their own computer.
-    if (fresh.length < least || !cloudWanted()) return;
+    if (fresh.length < least || !cloudWanted() || !run().isTheirs()) return;
     const before = lines.filter(({ at }) => at <= lookedAt).slice(-CONTEXT_LINES);
     try {
       const asked = { lines: [...before, ...fresh], known: known.slice(-KNOWN_SENT), lang: language() };

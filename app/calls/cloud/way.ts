@@ -4,7 +4,7 @@ import { reasonOf } from '../../core/errors';
 import type { InTheirName } from '../../service/account-call';
 import { createSoundStream } from '../../service/sound-stream';
 import type { CallsCore } from '../session/core';
-import type { CloudWay, VoicedTranslation } from '../session/parts';
+import type { CloudClient, CloudWay, VoicedTranslation } from '../session/parts';
 import { createCloudCall } from './call';
 import { createCloudClient } from './client';
 
@@ -60,6 +60,15 @@ export function createCloudWay(ports: CloudWayPorts): CloudWay {
       quietly(open);
     },
     client: () => client,
-    begin: (run) => createCloudCall({ ...ports, cloudActive: cloudWanted, client }, run),
+    begin(run) {
+      const piece: CloudClient['piece'] = async (...asked) => {
+        if (!run().isTheirs()) throw new Error('the call is not theirs who are signed in');
+        return client.piece(...asked);
+      };
+      return createCloudCall(
+        { ...ports, cloudActive: () => cloudWanted() && run().isTheirs(), client: { piece } },
+        run,
+      );
+    },
   };
 }

@@ -35,6 +35,7 @@ const DRAFTS_LOOK_MS = 1000;
 export function createRun(ports: RunPorts, { session, startTier, detector }: RunStart): CallRun {
   const { logger, settings, pill, cloud, assistant, callsFrom, callsTarget } = ports;
   const late = () => run;
+  const owner = ports.session.owner();
   const id = ports.callsLog().begin({ from: callsFrom(), to: callsTarget() });
 
   const hearing = createHearing({ ...ports, run: late, startTier });
@@ -79,7 +80,7 @@ export function createRun(ports: RunPorts, { session, startTier, detector }: Run
   const run: CallRun = {
     id,
     session,
-    owner: ports.session.owner(),
+    isTheirs: () => ports.session.owner() === owner,
     capture,
     isOn: () => capture.state().on,
     isShown: () => ports.shown() === run,

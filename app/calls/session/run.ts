@@ -12,8 +12,8 @@ export interface CallRun {
   readonly id: string;
   /** Counts the calls since the program's start. */
   readonly session: number;
-  /** Whoever was signed in when it began. */
-  readonly owner: string | null;
+  /** Whoever it began with is signed in now. Nothing of it goes to the service in another name. */
+  isTheirs(): boolean;
   /** Its sound, and what is cut from it. */
   readonly capture: Capture;
   /** False once it was stopped. Its last words may still be heard then, and belong to it. */

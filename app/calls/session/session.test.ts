@@ -52,8 +52,15 @@ it.each<[why: string, world: Partial<World>, error: string]>([
   expect(calls.callsStop().on).toBe(false);
 });
 
-it('goes on for whoever comes back after a sign-out, and never in another name', () => {
-  const { calls, world, told } = startCalls();
+it('goes on for whoever comes back after a sign-out, and never in another name', async () => {
+  const asked: (string | null)[] = [];
+  const { calls, world, told, say } = startCalls({
+    settings: { callsCloud: true },
+    async service(path) {
+      if (path.startsWith('/v1/calls/cloud/')) asked.push(world.owner);
+      return { text: 'Guten Tag.', lang: 'de', translation: 'Hello.' };
+    },
+  });
   calls.callsStart();
   const on = [null, 'ada', 'bob'].map((owner) => {
     world.owner = owner;
@@ -62,6 +69,16 @@ it('goes on for whoever comes back after a sign-out, and never in another name',
   });
   expect(on).toEqual([true, true, false]);
   expect(told('calls-state').at(-1)).toMatchObject({ on: false });
+
+  // Its last words are not sent in another name either.
+  world.owner = 'ada';
+  calls.callsStart();
+  for (let line = 0; line < 3; line++) await say();
+  await say(0.5, 0);
+  world.owner = 'bob';
+  calls.accountChanged();
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(new Set(asked)).toEqual(new Set(['ada']));
 });
 
 it('never mixes a call’s last words with those of the next one', async () => {

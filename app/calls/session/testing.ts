@@ -105,7 +105,7 @@ export function startCalls(given: Partial<World> = {}) {
     voices: [],
     ...given,
   };
-  const token = () => (world.service ? 'token' : null);
+  const token = () => (world.service && world.owner ? 'token' : null);
   const settings: Settings = { ...DEFAULT_SETTINGS, uiLanguage: 'en-GB', ...world.settings };
   const { models, warmed } = modelsOf(world);
   const sent: [push: string, payload: unknown][] = [];
