@@ -120,7 +120,8 @@ export function createAssistant(ways: AssistantWays): Assistant {
       const q = question.trim().slice(0, MOST_LETTERS);
       if (!q) return { ok: false, error: 'empty' };
       if (!session.token()) return { ok: false, error: 'signin' };
-      const id = given || (ways.shown()?.id ?? '');
+      const last = ways.shown();
+      const id = given || (last?.isTheirs() ? last.id : '');
       try {
         const qa = await answer(q, id ? callsLog().read(id) : null);
         if (id) callsLog().addQA(id, qa);
