@@ -93,7 +93,6 @@ export function createVoiceMessages(engine: Engine) {
           <button id="vx-speak" class="btn ${state.take === 'writing' ? 'is-busy' : ''}" @click=${speak}>
             ${icon(isSpeaking ? 'stop' : 'mic')}${text(isSpeaking ? 'vmsgComposeStop' : 'vmsgComposeSpeak')}
           </button>
-          <span class="grow"></span>
           <button id="vx-say" class="btn ${words && !isSaid && !state.isMaking ? 'is-main' : ''}" ?disabled=${!words || state.isMaking}
             @click=${say}>${sayLabel()}</button>
         </div>
