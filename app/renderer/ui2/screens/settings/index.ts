@@ -21,6 +21,8 @@ interface Row {
   line?: unknown;
   control: unknown;
   classes?: string;
+  /** At least so high, in pixels. */
+  height?: number;
 }
 
 type Part = readonly [value: string, label: string];
@@ -62,8 +64,8 @@ export const joinSettings: Join = (u2) => {
     redraw();
   }
 
-  const row = ({ icon, title, line, control, classes = '' }: Row) => html`
-    <div class="row ${classes}">
+  const row = ({ icon, title, line, control, classes = '', height = 0 }: Row) => html`
+    <div class="row ${classes}" .style=${height ? `min-height: ${height}px` : ''}>
       ${ic(icon)}
       <span class="grow"><span class="tt">${title}</span>${line ? html`<span class="ss">${line}</span>` : nothing}</span>
       ${control}
@@ -109,17 +111,24 @@ export const joinSettings: Join = (u2) => {
         </button>`,
     );
 
+  /** What stands below must not move while a key is awaited. */
+  let keyHeight = 0;
+  function awaitKey({ currentTarget }: Event) {
+    keyHeight = (currentTarget instanceof Element && currentTarget.closest('.row')?.clientHeight) || 0;
+    hotkey.toggle();
+  }
+
   function key() {
     const stored = environment.lastEnv()?.hotkeyActive || settings().globalShortcut;
     const isCapturing = hotkey.capturing();
     // Whoever turns to something else wants to type there.
     const control = html`
-      <button id="set-key" class="btn is-sm" aria-pressed=${isCapturing} @click=${hotkey.toggle} @blur=${hotkey.disarm}>
+      <button id="set-key" class="btn is-sm" aria-pressed=${isCapturing} @click=${awaitKey} @blur=${hotkey.disarm}>
         <span class="kbd">${isCapturing ? '…' : u2.keyLabel(language.hotkeyLabel(stored)) || '—'}</span>
         ${tr(isCapturing ? 'Нажмите кнопку или сочетание' : 'Изменить')}
       </button>`;
     const line = isCapturing ? '' : tr('Нажмите — и говорите в любом окне');
-    return row({ icon: 'mouse', title: tr('Кнопка'), line, control });
+    return row({ icon: 'mouse', title: tr('Кнопка'), line, control, height: isCapturing ? keyHeight : 0 });
   }
 
   function holding() {
