@@ -2,10 +2,10 @@ import { html } from 'lit-html';
 import { keyed } from 'lit-html/directives/keyed.js';
 import { live } from 'lit-html/directives/live.js';
 import type { NoteRecord } from '../../../../shared/notes';
-import { ask } from '../../../kit/ask';
 import { countWords } from '../../../kit/count-words';
 import { noteText } from '../../../records/notes';
 import type { IconName } from '../../core/icons';
+import { share } from '../../core/share';
 import type { U2 } from '../../u2';
 
 export interface EditorPorts {
@@ -50,11 +50,6 @@ export function createEditor(u2: U2, { remove, redraw }: EditorPorts) {
     if (answer.ok) toast(tr('Копия заметки — правьте её'));
     else complain(answer, tr('Не получилось — попробуйте ещё раз'));
   }
-  async function share(note: NoteRecord) {
-    const answer = await ask(() => u2.api.shareText(noteText(note)));
-    if (!answer?.ok) complain(answer, tr('Не получилось'));
-  }
-
   const button = (icon: IconName, name: string, act: () => unknown, classes = '') => html`
     <button class="btn is-quiet ${classes}" data-tip=${name} aria-label=${name} @click=${act}>${ic(icon)}<span>${name}</span></button>`;
 
@@ -85,7 +80,7 @@ export function createEditor(u2: U2, { remove, redraw }: EditorPorts) {
           ${button('pin', tr(pinned ? 'Открепить' : 'Закрепить'), () => pin(note), pinned ? 'is-set' : '')}
           ${button('copy', tr('Копировать'), () => copy(note))}
           ${button('dup', tr('Дублировать'), () => duplicate(note))}
-          ${button('share', tr('Поделиться'), () => share(note))}
+          ${button('share', tr('Поделиться'), () => share(u2, noteText(note)))}
         </footer>
       </article>`;
   };

@@ -1,8 +1,8 @@
 import { html } from 'lit-html';
 import type { HistoryEntry } from '../../../../shared/journal';
 import { webAddress } from '../../../../shared/web-pages';
-import { ask } from '../../../kit/ask';
 import { createScreen } from '../../core/screen';
+import { share } from '../../core/share';
 import type { Join } from '../../u2';
 import { inPeriod, periodDid, periodPhrase } from './counts';
 import { saved } from './figures';
@@ -60,7 +60,7 @@ export const joinStats: Join = (u2) => {
     engine.records.words.loadOnce();
   }
 
-  async function share() {
+  async function shareFigures() {
     const { words_this_month: words = 0, time_saved_minutes: minutes } = insights.value() ?? {};
     const line = tr(
       'За месяц я надиктовал %1 слов вместо того, чтобы печатать, и сэкономил %2. Murvo — голосовая клавиатура: ',
@@ -68,8 +68,7 @@ export const joinStats: Join = (u2) => {
       saved(minutes, tr),
     );
     const address = webAddress('home', engine.account.settings().apiBaseUrl);
-    const answer = await ask(() => u2.api.shareText(`${line}${address}`));
-    if (answer?.ok === false) u2.complain(answer, tr('Не получилось'));
+    await share(u2, `${line}${address}`);
   }
 
   function shown() {
@@ -99,7 +98,7 @@ export const joinStats: Join = (u2) => {
             )}
           </div>
           <span class="grow"></span>
-          <button id="u2-stats-share" class="btn is-sm" @click=${share}>${ic('enter', 'sm')}${tr('Поделиться')}</button>
+          <button id="u2-stats-share" class="btn is-sm" @click=${shareFigures}>${ic('enter', 'sm')}${tr('Поделиться')}</button>
         </header>
         <p class="intro">${tr('Посчитано по вашим диктовкам.')}</p>
         ${shown()}
