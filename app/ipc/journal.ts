@@ -1,5 +1,6 @@
 import { reasonOf } from '../core/errors';
 import { isRecord } from '../core/records';
+import { timeZone } from '../core/time-zone';
 import type { AccountCall, AccountWork } from '../service/account-call';
 import { statusOf } from '../service/answers';
 import type { ApiClient } from '../service/api-client';
@@ -152,7 +153,7 @@ function activityQuery({ unit, anchor, weekStart }: { unit?: unknown; anchor?: u
   const day = text(anchor);
   return {
     unit: ['day', 'week', 'month'].find((known) => known === unit) ?? 'week',
-    tz: Intl.DateTimeFormat().resolvedOptions().timeZone || '',
+    tz: timeZone(),
     week_start: String(start >= 1 && start <= 7 ? start : 1),
     ...(/^\d{4}-\d\d-\d\d$/.test(day) && { anchor: day }),
   };
