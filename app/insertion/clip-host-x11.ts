@@ -81,23 +81,6 @@ function watchOwner({ koffi, display, root, atom }: Connection): number | null {
   }
 }
 
-/** Tells of every copy, and costs nothing in between. False where that can't be known. */
-export function watchCopies(copied: () => void): boolean {
-  const connection = connect();
-  if (!connection || watchOwner(connection) === null) return false;
-  const { koffi, x11, display } = connection;
-  const nextEvent = x11.func('int XNextEvent(void *, void *)');
-  const event: unknown = koffi.alloc('uint8_t', EVENT_BYTES);
-  // On a thread of its own, which sleeps until there is one.
-  const wait = () =>
-    nextEvent.async(display, event, () => {
-      copied();
-      wait();
-    });
-  wait();
-  return true;
-}
-
 /** Null without a display. */
 export function openClipboard(): ClipConnection | null {
   const connection = connect();

@@ -1,8 +1,8 @@
-import { answerQuestions, tell } from '../core/helper-answers';
+import { answerQuestions } from '../core/helper-answers';
 import { pause } from '../core/pause';
 import { FORMS, HINT } from './clip-forms';
 import type { ClipRead } from './clip-host';
-import { type ClipConnection, type ClipData, openClipboard, PLACES, watchCopies } from './clip-host-x11';
+import { type ClipConnection, type ClipData, openClipboard, PLACES } from './clip-host-x11';
 
 /**
  * Reads the X clipboard in a process of its own: the text is with the program that copied it, and that program may be
@@ -152,9 +152,7 @@ async function isSecret(clipboard: ClipConnection, timeoutMs: number): Promise<b
 }
 
 function connected(): ClipConnection | null {
-  if (connection) return connection;
-  connection = openClipboard();
-  if (connection && watchCopies(() => tell({ copied: true }))) tell({ watching: true });
+  connection ??= openClipboard();
   return connection;
 }
 
@@ -206,6 +204,7 @@ function giveHeld(): { clip: Clip | null } {
 }
 
 answerQuestions('murvo-clipboard', {
+  'clip.open': () => ({ x: connected() !== null }),
   'clip.read': ({ timeoutMs, forHistory }) =>
     read(Math.max(LEAST_MS, Number(timeoutMs) || USUAL_MS), forHistory === true),
   'clip.ahead': async () => ({ read: (await readWhole()) !== null }),

@@ -29,6 +29,7 @@ const create = (session = 'x11', readText = async () => 'read by the shell', cli
     logger: { info: log, warn: log },
     platform: { id: 'linux', sessionType: () => session },
     script: '',
+    onCopied() {},
     copied() {},
     shell: createShellReader({
       readText,

@@ -18,6 +18,8 @@ const NOT_TAKEN: InputResult = {
 };
 
 export interface CarrierPorts {
+  /** Before it is asked within a time limit. */
+  wakeReader(): Promise<void>;
   /** Null: the owner did not answer in time, or not with the whole text. */
   readClipboardText(timeoutMs: number): Promise<string | null>;
   /** Keeps what is there in all its forms. Null: only its text can be had, or nothing. */
@@ -101,6 +103,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     const restores = ports.settings().restoreClipboard;
     const taken = restores ? due : null;
     due = null;
+    if (restores) await ports.wakeReader();
     const before = restores ? await personsClip(taken) : null;
     ports.writeOwnClipboard({ text: written });
     if (before) due = { text: written, before };

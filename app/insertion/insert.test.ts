@@ -38,6 +38,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
   };
   const clipboard = createClipboardCarrier({
     readClipboardText: async () => desk.clip,
+    async wakeReader() {},
     async holdClip() {
       const { clip, formats } = desk;
       return formats ? async () => ({ ...(clip && { text: clip }), formats }) : null;

@@ -54,6 +54,7 @@ function picker({ panes = [] as string[], focused = '33554435', clients = CLIENT
     },
     clipboard: createClipboardCarrier({
       readClipboardText: async () => desk.clip,
+      wakeReader: async () => {},
       holdClip: async () => null,
       writeOwnClipboard: ({ text = '' }) => {
         desk.clip = text;

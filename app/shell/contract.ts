@@ -345,6 +345,8 @@ export interface Clipboard {
   readPicture(): Promise<Picture>;
   formats(): Promise<string[]>;
   read(format: string): Promise<Uint8Array>;
+  /** Somebody has copied something. On Wayland not every copy is told. */
+  onCopied(listener: () => void): Stop;
   /** What is selected, which X11 keeps beside the clipboard. Fulfilled when it is there to be pasted. */
   writeSelection(text: string): Promise<void>;
 }

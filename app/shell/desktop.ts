@@ -4,7 +4,12 @@ import type { Clipboard, ColourScheme, Desktop, Dialogs, FileFilter, Pictures, S
 import { createEmitter } from './events';
 import type { Host } from './host';
 
-export function createClipboard(host: Host, pictures: Pictures): Clipboard {
+export function createClipboard(host: Host, pictures: Pictures, failed: (error: unknown) => void): Clipboard {
+  const events = createEmitter<{ copied: undefined }>(failed);
+  const copied = () => events.emit('copied', undefined);
+  host.on('copied', copied);
+  // Nobody has watched in between.
+  host.onRestart(copied);
   const read = async (format: string) => (await host.ask({ do: 'readClipboard', format })).bytes;
   const write: Clipboard['write'] = ({ text, html, picture, formats }) => {
     const raw = Object.entries(formats ?? {}).map(([type, content]) => ({ type, content: Buffer.from(content) }));
@@ -23,6 +28,7 @@ export function createClipboard(host: Host, pictures: Pictures): Clipboard {
       return Array.isArray(value) ? value.map(String) : [];
     },
     read,
+    onCopied: (listener) => events.on('copied', listener),
     async writeSelection(text) {
       await host.ask({ do: 'writeSelection', text });
     },

@@ -105,7 +105,7 @@ export function createShell({ version, logger, program }: ShellOptions): Shell {
   return {
     app,
     displays,
-    clipboard: createClipboard(host, pictures),
+    clipboard: createClipboard(host, pictures, failed),
     shortcuts,
     menus,
     trays,

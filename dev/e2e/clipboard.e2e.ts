@@ -16,6 +16,7 @@ test('a frozen program holds up nobody who reads the clipboard', async ({ deskto
     logger: { info() {}, warn() {} },
     platform: { id: 'linux', sessionType: () => 'x11' },
     script: path.resolve('dist/hosts/clip-host.js'),
+    onCopied() {},
     copied() {},
     shell: createShellReader({
       readText: async () => 'not from the reader',
@@ -70,6 +71,8 @@ test.for([
     session.giveToUser(clip);
     session.start('owner', 'xclip', ['-selection', 'clipboard', '-quiet', '-t', form, clip]);
     await murvo.start();
+    // Later it would take the focus from the editor.
+    await murvo.main.until('document.hasFocus()');
     const editor = await desktop.openEditor();
     await editor.focus();
     expect(await murvo.main.evaluate('murvo.insertText("hello")')).toEqual({ ok: true });

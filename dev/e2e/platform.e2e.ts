@@ -58,6 +58,7 @@ function program() {
   let written = Promise.resolve();
   const clipboard = createClipboardCarrier({
     readClipboardText: () => written.then(() => pasted()),
+    wakeReader: async () => {},
     holdClip: async () => null,
     writeOwnClipboard: ({ text = '' }) => {
       written = copy(text);
