@@ -134,6 +134,12 @@ bool Window::run(const QString &operation, const QJsonObject &request) {
     return true;
 }
 
+/// Twice: what a first collection finds unused may hold on to more, and each shrinks the room for new objects.
+void Window::tidy() {
+    static const auto COLLECT = "gc({type: 'major', execution: 'async'})";
+    page->runJavaScript(QString("%1.then(() => %1)").arg(COLLECT), QWebEngineScript::ApplicationWorld);
+}
+
 /// The window manager forgets both when a window is hidden.
 void Window::beforeShow() {
     if (isVisible()) return;

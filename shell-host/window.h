@@ -18,7 +18,7 @@ public:
 
     /// False for a name that is no operation of a window.
     bool run(const QString &operation, const QJsonObject &request);
-    void tidy() { page->runJavaScript("gc({type: 'major', execution: 'async'})", QWebEngineScript::ApplicationWorld); }
+    void tidy();
     void deliver(const QByteArray &text, const QByteArray &bytes) { page->bridge->deliver(text, bytes); }
 
 protected:

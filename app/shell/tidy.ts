@@ -30,7 +30,9 @@ let found: { collect(): void; library: ReturnType<typeof findLibrary> } | undefi
 /** Node.js would keep for hours what a start or a dictation leaves behind. */
 export function tidyProcess(): void {
   found ??= { collect: findCollector(), library: findLibrary() };
+  setFlagsFromString('--compact-on-every-full-gc');
   found.collect();
+  setFlagsFromString('--no-compact-on-every-full-gc');
   // What was freed stays with the process until then.
   found.library?.trim(0);
 }
