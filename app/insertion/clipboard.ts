@@ -39,6 +39,7 @@ export interface Delivery {
   written?(): string;
   /** What has to happen between the clipboard and the keys. May come twice. */
   prepare?(written: string): Promise<void>;
+  /** The method "clipboard" leaves the text there. */
   sendKeys(written: string): Promise<InputResult>;
 }
 
@@ -165,7 +166,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
           written = await prepared(text, delivery);
           result = written === null ? NOT_TAKEN : await delivery.sendKeys(written);
         } while (result.isHeldBack);
-        if (result.ok) {
+        if (result.ok && result.method !== 'clipboard') {
           giveBackLater();
         } else {
           due = null;

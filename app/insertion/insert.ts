@@ -90,7 +90,7 @@ export function createTextInsertion(ports: InsertionPorts) {
   async function bring(text: string, isDictated: boolean): Promise<InputResult> {
     if (!text.trim()) return { ok: true, method: 'noop' };
     const mode = settings().insertMode;
-    if (mode === 'copy' || (isDictated && (await isLost()))) {
+    if (mode === 'copy') {
       await clipboard.leave(text);
       return { ok: true, method: 'clipboard' };
     }
@@ -99,6 +99,8 @@ export function createTextInsertion(ports: InsertionPorts) {
       ...delivery,
       written: () => (isDictated && continues(text) ? ` ${text}` : text),
       async sendKeys(written) {
+        // Asked now: the person may have gone elsewhere while the text waited for its turn.
+        if (isDictated && (await isLost())) return { ok: true, method: 'clipboard' };
         const touches = ports.touches();
         const result = await delivery.sendKeys(written);
         const window = platform.focusedWindow?.();
