@@ -19,7 +19,7 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
       sendChord: (chord) => triggers.pastShortcut(chord, () => platform.sendChord(chord, triggers.holdsBack)),
       sendUndo: () => triggers.sendKeys(platform.sendUndo),
       typeText(text) {
-        const type = () => triggers.sendKeys(() => platform.typeText(text));
+        const type = () => triggers.sendKeys(() => platform.typeText(text, triggers.holdsBack));
         return /[\r\n]/.test(text) ? dictation.recording.pastEnter(type) : type();
       },
     },

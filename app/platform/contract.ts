@@ -37,7 +37,7 @@ export interface X11Input {
   refused(): boolean;
   sendChord(chord: string, holdsBack?: HoldsBack): KeyResult;
   sendUndo(): KeyResult;
-  typeText(text: string): Promise<TypingResult>;
+  typeText(text: string, holdsBack?: HoldsBack): Promise<TypingResult>;
   /** Windows take held modifiers for released from now on, until they are pressed again. */
   clearModifiers(): KeyResult;
   /** 0 when none has the focus, null when it can't be told. */
@@ -161,7 +161,7 @@ export interface PlatformAdapter {
   sendChord(chord: string, holdsBack?: HoldsBack): Promise<InputResult>;
   /** Called by the insertion's `undo` alone, which waits for the person's own keys. */
   sendUndo(): Promise<InputResult>;
-  typeText(text: string): Promise<InputResult>;
+  typeText(text: string, holdsBack?: HoldsBack): Promise<InputResult>;
   insertionMethod(): string;
   inputAvailable(): boolean;
 

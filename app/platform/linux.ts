@@ -85,11 +85,11 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     return { ok: false, method: 'none', error: 'no way to send keys' };
   }
 
-  async function typeText(text: string): Promise<InputResult> {
+  async function typeText(text: string, holdsBack?: HoldsBack): Promise<InputResult> {
     if (onX11()) {
-      const { ok, error, begun } = await x11Input.typeText(text);
-      if (ok || begun) return { ok, method: 'xtest-type', error };
-      logger.warn(`XTest typing failed: ${error || 'unknown'}`);
+      const { begun, ...typed } = await x11Input.typeText(text, holdsBack);
+      if (typed.ok || begun || typed.isHeldBack) return { ...typed, method: 'xtest-type' };
+      logger.warn(`XTest typing failed: ${typed.error || 'unknown'}`);
     }
     const timeoutMs = typeTimeoutMs(text);
     // Not as an argument, which every user of the computer could read.

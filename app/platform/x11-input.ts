@@ -108,13 +108,13 @@ export function createX11Input(load: () => X11Library = loadX11): X11Input {
     });
   }
 
-  async function typeText(text: string): Promise<TypingResult> {
+  async function typeText(text: string, holdsBack?: HoldsBack): Promise<TypingResult> {
     const x = loaded();
     const display = x?.open();
     if (!x || !display) return { ok: false, error: loadError ?? 'cannot open X display' };
     const typing = createTyping({ x, display, modifiers: modifiersOf(x, display) });
     try {
-      return await typing.type(text);
+      return await typing.type(text, holdsBack);
     } catch (failure) {
       return { ok: false, error: reasonOf(failure) };
     } finally {

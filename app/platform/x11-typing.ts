@@ -1,5 +1,5 @@
 import { pause } from '../core/pause';
-import type { TypingResult } from './contract';
+import type { HoldsBack, TypingResult } from './contract';
 import { type Display, type KeyboardState, REFUSED, type X11Library } from './x11-library';
 
 /** A key of the keyboard, and what has to be held with it. */
@@ -25,7 +25,7 @@ export interface TypingPorts {
 }
 
 export interface Typing {
-  type(text: string): Promise<TypingResult>;
+  type(text: string, holdsBack?: HoldsBack): Promise<TypingResult>;
   /** Later: programs look at the keyboard when they come to the key. */
   tidy(): void;
 }
@@ -156,8 +156,9 @@ export function createTyping({ x, display, modifiers }: TypingPorts): Typing {
   }
 
   return {
-    async type(text) {
+    async type(text, holdsBack = () => false) {
       const chars = [...text.replace(/\r?\n/g, '\r')];
+      if (holdsBack(x.keysDown(display))) return { ok: false, error: 'a key has just gone down', isHeldBack: true };
       letGoOfModifiers();
       x.flush(display);
       // Before the first key, so that no half text stands there for want of a letter.
