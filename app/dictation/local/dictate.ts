@@ -13,7 +13,7 @@ import type { Dictate } from '../dictate';
 import type { Kept } from '../kept';
 import type { LastDictation, Outcome } from '../outcome';
 import type { Editor, Written } from './editor';
-import { type LocalTake, RATE, type Recognize } from './local-take';
+import { create, type LocalTake, type LocalTakeResult, MAX_PIECE_S, RATE, type Recognize } from './local-take';
 import { bytesOf } from './local-takes';
 import type { Reports } from './reports';
 
@@ -89,19 +89,29 @@ export function createDictateHere(ports: DictateHerePorts) {
     if (keptId) pendingStore.forget(keptId);
   };
 
+  /** A model's memory grows with the square of what it hears at once. */
+  function inPieces(samples: Float32Array, recognize: Recognize): LocalTake {
+    const take = create(recognize);
+    take.push(samples);
+    return take;
+  }
+
   async function hear({ sound, options }: Job): Promise<Heard> {
     const { live, samples } = sound;
-    if (live) {
-      try {
-        const { text, lang, seconds, ms } = await live.finish();
-        return { text, lang, seconds, earMs: ms };
-      } catch (failure) {
-        logger.warn(`local take failed (${reasonOf(failure)}); the ear hears the recording whole`);
-      }
-    }
     if (samples.length === 0) throw new Error('no samples reached the ear');
-    const { text, lang, ms } = await ports.recognizer(options.sourceLanguage)(samples);
-    return { text, lang, seconds: samples.length / RATE, earMs: ms };
+    const recognize = ports.recognizer(options.sourceLanguage);
+    if (!live && samples.length <= MAX_PIECE_S * RATE) {
+      const { text, lang, ms } = await recognize(samples);
+      return { text, lang, seconds: samples.length / RATE, earMs: ms };
+    }
+    const take = live ?? inPieces(samples, recognize);
+    const heardBy = ({ text, lang, seconds, ms }: LocalTakeResult) => ({ text, lang, seconds, earMs: ms });
+    try {
+      return heardBy(await take.finish());
+    } catch (failure) {
+      logger.warn(`local take failed (${reasonOf(failure)}); the ear hears what is missing again`);
+      return heardBy(await take.finish(true));
+    }
   }
 
   /** It keeps the recording by itself. */

@@ -65,14 +65,18 @@ describe('a local take', () => {
     expect(text).toMatch(/^29\.\d+ s$/);
   });
 
-  it('fails with a piece, and still has every sample', async () => {
-    const take = create(async () => {
-      throw new Error('no model');
-    });
-    play(take, [VOICE, 40], [0, 1]);
+  it('fails with a piece, still has every sample, and hears only what is missing again', async () => {
+    const ear = measuring();
+    const take = create(ear);
+    play(take, [VOICE, 6], [0, 1]);
     await settle();
-    await expect(take.finish()).rejects.toThrow('no model');
+    ear.mockRejectedValueOnce(new Error('the process stopped'));
+    play(take, [VOICE, 40], [0, 1], [VOICE, 2]);
+    await expect(take.finish()).rejects.toThrow('the process stopped');
     play(take, [VOICE, 1]);
-    expect(seconds(take.samples())).toBe(41);
+    expect(seconds(take.samples())).toBe(50);
+    const before = ear.mock.calls.length;
+    expect(await take.finish(true)).toMatchObject({ pieces: 3, seconds: 50 });
+    expect(ear).toHaveBeenCalledTimes(before + 1);
   });
 });

@@ -27,6 +27,12 @@ export type Recognize = (samples: Float32Array) => Promise<Pick<HeardSpeech, 'te
 
 type Hearing = ReturnType<Recognize>;
 
+interface Piece {
+  from: number;
+  to: number;
+  hearing: Hearing;
+}
+
 export interface LocalTakeResult {
   text: string;
   /** The language of all of it, where the recogniser names one. */
@@ -57,11 +63,11 @@ export function create(recognize: Recognize, log: (line: string) => void = () =>
   /** Where the stretch begins that no piece has taken, and whether anything was said in it. */
   let from = 0;
   let voiced = false;
-  const pieces: Hearing[] = [];
+  const pieces: Piece[] = [];
   /** The recogniser hears one thing at a time. */
   let chain: Promise<unknown> = Promise.resolve();
   let busy = 0;
-  let guess: { from: number; to: number; hearing: Hearing } | null = null;
+  let guess: Piece | null = null;
   let over = false;
   let heardMs = 0;
 
@@ -127,7 +133,7 @@ export function create(recognize: Recognize, log: (line: string) => void = () =>
   }
 
   function cut(at: number): void {
-    pieces.push(wholeGuess() ?? hear(from, at));
+    pieces.push({ from, to: at, hearing: wholeGuess() ?? hear(from, at) });
     from = at;
     voiced = false;
     guess = null;
@@ -148,14 +154,18 @@ export function create(recognize: Recognize, log: (line: string) => void = () =>
       if (!over && voiced && busy === 0 && !wholeGuess()) guessUpTo(n);
     },
 
-    /** Fails when a piece could not be heard; `samples` still has everything. */
-    async finish(): Promise<LocalTakeResult> {
+    /** Fails when a piece could not be heard. `again`: what has failed until now is heard once more. */
+    async finish(again = false): Promise<LocalTakeResult> {
       over = true;
       const since = Date.now();
       // Beside a guess that the person has talked past: waiting for it would cost its whole length.
-      if (voiced) pieces.push(wholeGuess() ?? hear(from, n, guess?.from === from));
+      if (voiced) pieces.push({ from, to: n, hearing: wholeGuess() ?? hear(from, n, guess?.from === from) });
+      voiced = false;
       const heard = [];
-      for (const piece of pieces) heard.push(await piece);
+      for (const piece of pieces) {
+        if (again) piece.hearing = piece.hearing.catch(() => hear(piece.from, piece.to));
+        heard.push(await piece.hearing);
+      }
       const spoken = heard.filter((piece) => piece.text.trim());
       const [lang, ...others] = new Set(spoken.map((piece) => piece.lang));
       const text = spoken
