@@ -40,8 +40,8 @@ const RECORDER_STOP_MS = 2000;
 /** A container with next to nothing in it: silence or a tap. */
 const LEAST_BYTES = 2000;
 
-/** How much less the samples may hold than the recording. */
-const GAP_MS = 500;
+/** How much less the samples may hold than the recording. A first word is hardly longer. */
+const GAP_MS = 250;
 
 /** They come on the loudspeakers' clock, which stands still while those are changed. The recorder goes on. */
 const isWhole = ({ startedAt }: Take, feed: SampleFeed) =>

@@ -519,11 +519,14 @@ describe("a take for this computer's ear", () => {
     expect(sent(rig.calls)).toEqual(['dictateLocal samples with audio']);
   });
 
-  it('is decoded when its samples stopped on the way', async () => {
+  it.each([
+    ['stopped on the way', 3000],
+    ['began behind the first word', 500],
+  ])('is decoded when its samples %s', async (_, ms) => {
     const rig = createRig();
     rig.hearLocally(feed(3));
     await rig.press();
-    await vi.advanceTimersByTimeAsync(3000);
+    await vi.advanceTimersByTimeAsync(ms);
     await rig.release();
     expect(rig.calls.at(-1)).toBe('dictateLocal samples with audio');
   });
