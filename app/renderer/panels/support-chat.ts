@@ -50,7 +50,10 @@ export function createSupportChat(engine: Engine) {
   }
 
   async function send() {
-    const answer = await support.sendSupport();
+    const sending = support.sendSupport();
+    isAtEnd = true;
+    keepAtEnd();
+    const answer = await sending;
     if (!answer.ok && answer.status !== 401) showNotice(text('spSendFailed'), true);
   }
 
@@ -90,6 +93,9 @@ export function createSupportChat(engine: Engine) {
       </article>`;
   }
 
+  const underway = (words: string) => html`
+    <article class="msg is-own is-underway"><div class="bub"><p dir="auto">${words}</p></div><time>${text('spUploading')}</time></article>`;
+
   function composer() {
     const draft = support.draft();
     const type = ({ target }: Event) => {
@@ -116,11 +122,13 @@ export function createSupportChat(engine: Engine) {
 
   function draw() {
     const messages = support.messages();
+    const outgoing = support.outgoing();
+    const isEmpty = messages.length + outgoing.length === 0;
     render(
       html`
         <div id="support-thread" class="thread" tabindex="-1" @scroll=${scrolled}>
-          <div role="log">${repeat(messages, ({ id }) => id, bubble)}</div>
-          ${messages.length === 0 ? nothingThere() : nothing}
+          <div role="log">${repeat(messages, ({ id }) => id, bubble)} ${outgoing.map(underway)}</div>
+          ${isEmpty ? nothingThere() : nothing}
         </div>
         ${composer()} ${viewer.element}`,
       element,

@@ -81,6 +81,31 @@ it('reads four more times after a message, while the chat is in sight', async ()
   expect(asked.thread).toBe(4);
 });
 
+it('shows a message from the key press on, once, whichever read has it first', async () => {
+  const sending = answeredLater<object>();
+  const reading = answeredLater<object>();
+  const { support } = newSupport({ supportSend: sending.method, supportThread: reading.method });
+  const thread = (...texts: string[]) => ({ ok: true, body: { messages: texts.map((text) => ({ id: text, text })) } });
+  isChatOpen = true;
+  support.openSupport();
+  reading.answer(0, thread('Hi'));
+  await later();
+  support.editDraft('Hi');
+  support.sendSupport();
+  const seen = () => [support.messages().length, support.outgoing()];
+  expect(seen()).toEqual([1, ['Hi']]);
+  // The chat's own rhythm reads it before the service has answered.
+  await later(4000);
+  reading.answer(1, thread('Hi', 'Hi'));
+  await later();
+  expect(seen()).toEqual([2, []]);
+  sending.answer(0, { ok: true, body: {} });
+  await later();
+  reading.answer(2, REFUSED);
+  await later();
+  expect(seen()).toEqual([2, []]);
+});
+
 it('leaves in the field what could not be sent, and what was typed meanwhile', async () => {
   const sending = answeredLater<object>();
   const uploading = answeredLater<object>();

@@ -17,6 +17,15 @@ export type Support = ReturnType<typeof createSupport>;
 
 type Ended = { ok: true } | Refusal;
 
+/** A message on its way into the thread. */
+interface Outgoing {
+  readonly text: string;
+  /** So many stood in the thread before it. */
+  readonly from: number;
+  /** Reads that began later than this one have it. */
+  sentAt: number;
+}
+
 const SUPPORT_POLL_OPEN = 4000;
 const SUPPORT_POLL_IDLE = 30_000;
 const SUPPORT_POLL_HIDDEN = 300_000;
@@ -50,6 +59,7 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
   let unread = 0;
   let draft = '';
   let isAttaching = false;
+  let outgoing: readonly Outgoing[] = [];
 
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** Only the newest chain goes on: an older one may still wait for its answer. */
@@ -74,6 +84,7 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
     if (!answer.ok) return answer;
     if (mine < takenAt) return { ok: true };
     takenAt = mine;
+    outgoing = outgoing.filter(({ sentAt }) => mine <= sentAt);
     const told = answer.body.messages ?? [];
     const seen = `${told.length}:${told.at(-1)?.id ?? ''}`;
     if (keepPosition && seen === supportSeen) return { ok: true };
@@ -121,6 +132,9 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
 
   return {
     messages: () => messages,
+    /** What was sent and is not among them yet. */
+    outgoing: () =>
+      outgoing.flatMap(({ text, from }) => (messages.slice(from).some((one) => one.text === text) ? [] : text)),
     isLoaded: () => takenAt > 0,
     unread: () => unread,
     draft: () => draft,
@@ -146,13 +160,17 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
     editDraft(text: string) {
       draft = text;
     },
-    /** The field is empty at once. */
+    /** The field is empty at once, and the message in sight. */
     async sendSupport(): Promise<Ended> {
       const text = draft.trim();
       if (!text) return { ok: true };
+      const message = { text, from: messages.length, sentAt: Number.POSITIVE_INFINITY };
+      outgoing = [...outgoing, message];
       setDraft('');
       const answer = (await ask(() => api.supportSend(text))) ?? NO_ANSWER;
+      message.sentAt = asked;
       if (!answer.ok) {
+        outgoing = outgoing.filter((other) => other !== message);
         setDraft(draft ? `${text}\n${draft}` : text);
         return answer;
       }
