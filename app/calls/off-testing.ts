@@ -57,6 +57,7 @@ export const callsOff: Calls = {
     dub: false,
     dubReady: false,
     dubOn: false,
+    deaf: false,
   }),
   callsLangLists: () => ({ from: [], to: [], now: { from: 'auto', to: '' } }),
   stop() {},

@@ -67,6 +67,8 @@ export interface PillCall {
   dub: boolean;
   dubReady: boolean;
   dubOn: boolean;
+  /** The call is on, and its sound does not come any more. */
+  deaf: boolean;
 }
 
 /** What each state adds to the message. */

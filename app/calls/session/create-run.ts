@@ -66,7 +66,13 @@ export function createRun(ports: RunPorts, { session, startTier, detector }: Run
     },
   });
   capture.onLine(lines.lineOut);
-  capture.onState(ports.pushState);
+  let isDeaf = false;
+  capture.onState(({ error }) => {
+    ports.pushState();
+    if (isDeaf === (error !== '')) return;
+    isDeaf = !isDeaf;
+    ports.renewPill();
+  });
   capture.onLevel((level) => {
     ports.send('calls-level', level);
     if (pill.hudLastState() === 'calls') pill.push('hud-sub-level', level);

@@ -81,6 +81,17 @@ it('goes on for whoever comes back after a sign-out, and never in another name',
   expect(new Set(asked)).toEqual(new Set(['ada']));
 });
 
+it('tells on the screen that it hears nothing', async () => {
+  const { calls, recorders, pill } = startCalls();
+  calls.callsStart();
+  await vi.advanceTimersByTimeAsync(0);
+  const told = pill.length;
+  expect(calls.callsHudInfo().deaf).toBe(false);
+  recorders[0]?.ended?.('parec is not on this computer', true);
+  recorders[1]?.ended?.('pw-record is not on this computer', true);
+  expect([calls.callsHudInfo().deaf, pill.length]).toEqual([true, told + 1]);
+});
+
 it('never mixes a call’s last words with those of the next one', async () => {
   const waiting: (() => void)[] = [];
   const slow = (text: string) => new Promise<{ text: string }>((done) => waiting.push(() => done({ text })));

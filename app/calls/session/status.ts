@@ -85,6 +85,7 @@ export function createStatus(ports: StatusPorts) {
         dub: settings.current().callsDub,
         dubReady: isCloud || (voice.has && voice.installed === true && voice.espeak === true),
         dubOn: dubbing.dubOn(),
+        deaf: Boolean(shown()?.capture.state().error),
       };
     },
   };

@@ -7,6 +7,7 @@ import { collapse, paginate, type Ruler } from './lines';
 import type { Words } from './words';
 
 const QUIET_MS = 8000;
+const LOST = 'Звук компьютера пропал — нажмите «Слушать звонок» ещё раз.';
 
 export interface SubtitlePorts {
   call: Call;
@@ -15,7 +16,7 @@ export interface SubtitlePorts {
   openLanguages(): void;
 }
 
-type Pair = Partial<Pick<PillCall, 'from' | 'to' | 'translating' | 'dub' | 'dubReady'>>;
+type Pair = Partial<Pick<PillCall, 'from' | 'to' | 'translating' | 'dub' | 'dubReady' | 'deaf'>>;
 
 interface Push {
   lines: readonly { id: string; orig: string; trans: string }[];
@@ -133,8 +134,10 @@ export function createSubtitles({ call, frame, words, openLanguages }: SubtitleP
 
   function renderPair(info?: Pair): void {
     if (info) {
-      const { from = 'auto', to = '', translating = false, dub = false, dubReady = false } = info;
+      const { from = 'auto', to = '', translating = false, dub = false, dubReady = false, deaf = false } = info;
       Object.assign(pair, { from, to, translating, dub, dubReady });
+      words.label(byId('subQuiet'), deaf ? LOST : 'Слушаю звонок');
+      if (deaf) setQuiet(true);
     }
     byId('subFrom').textContent = code(pair.from);
     byId('subTo').textContent = pair.to ? `→ ${code(pair.to)}` : '';
