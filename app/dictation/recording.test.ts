@@ -80,6 +80,18 @@ describe('a press', () => {
     expect(rig.sounds).toHaveLength(1);
   });
 
+  it('does not count from the microphone of a tap before it', async () => {
+    const rig = start();
+    void rig.recording.beginRecording();
+    const tap = rig.serial();
+    rig.recording.endRecording();
+    void rig.recording.beginRecording();
+    rig.requests['rec-live']({ serial: tap });
+    expect(rig.sounds).toEqual([]);
+    rig.requests['rec-live']({ serial: rig.serial() });
+    expect(rig.sounds).toEqual(['start.wav']);
+  });
+
   it('that lasts ten minutes is sent', async () => {
     const rig = start();
     void rig.recording.beginRecording();

@@ -234,8 +234,9 @@ export function createRecording(ports: RecordingPorts) {
   /** The microphone is open: the cue may sound, and the take begins to count. */
   function recLive(marks: unknown): void {
     const take = takes.open();
-    if (take?.phase !== 'recording') {
-      // The key went up at that very moment.
+    const serial = isRecord(marks) ? marks.serial : undefined;
+    if (take?.phase !== 'recording' || (serial !== undefined && serial !== take.number)) {
+      // The key went up at that very moment, and may be down again.
       const last = takes.handingOver().at(-1);
       if (last) last.heard = true;
       return;

@@ -125,7 +125,7 @@ export function createRecorder(ports: RecorderPorts) {
   function begin(take: Take, marks: Record<string, number>) {
     const { recorder, startedAt, serial, live } = take;
     recorder.onstart = () => {
-      ask(() => api.recLive({ ...marks, recorder: performance.now() - startedAt }));
+      ask(() => api.recLive({ ...marks, serial, recorder: performance.now() - startedAt }));
     };
     recorder.start(...(live ? [LIVE_SLICE_MS] : []));
     current = take;
