@@ -13,7 +13,7 @@ let store: PendingStore;
 beforeEach(() => {
   folder = path.join(mkdtempSync(path.join(tmpdir(), 'murvo-pending-')), 'pending');
   now = 10 * DAY;
-  store = new PendingStore(folder, () => now);
+  store = new PendingStore(folder, () => now, 12);
 });
 
 const keep = (recordedAt?: number) => store.keep(recording, { opts: { tone: 'warm' }, recordedAt }) ?? '';
@@ -38,7 +38,7 @@ it('lists the oldest first, and nothing that is only half there', () => {
   expect(store.list().map(({ id }) => id)).toEqual([first, second]);
 });
 
-it('drops what is older than a week, and all but the newest twelve', () => {
+it('drops what is older than a week, and all but the newest', () => {
   const ids = Array.from({ length: 13 }, (_, index) => keep(now - 100 + index));
   expect(store.list().map(({ id }) => id)).toEqual(ids.slice(1));
   // The sixth is a week old to the millisecond.

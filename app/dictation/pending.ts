@@ -31,7 +31,8 @@ export interface KeptEntry {
 
 const KINDS: readonly KeptKind[] = ['webm', 'pcm'];
 const KEEP_FOR_MS = 7 * 24 * 3_600_000;
-const KEEP_AT_MOST = 12;
+/** More than somebody says on a long way without a connection. */
+const KEEP_AT_MOST = 200;
 /** Three rounds of four pauses. Past that, this run sends a recording at the person's word only. */
 export const AUTO_TRIES_MAX = 12;
 
@@ -51,6 +52,7 @@ export class PendingStore {
   constructor(
     private readonly folder: string,
     private readonly clock: () => number = Date.now,
+    private readonly most = KEEP_AT_MOST,
   ) {}
 
   /** Gives the id, or none when the disk would not take it. */
@@ -128,7 +130,7 @@ export class PendingStore {
     const oldest = this.clock() - KEEP_FOR_MS;
     // A program that was killed while it wrote leaves half a file.
     for (const name of this.names()) if (name.endsWith('.new')) this.remove(name);
-    const dropped = all.filter(({ meta }, index) => index < all.length - KEEP_AT_MOST || meta.recordedAt < oldest);
+    const dropped = all.filter(({ meta }, index) => index < all.length - this.most || meta.recordedAt < oldest);
     for (const { id } of dropped) this.forget(id);
     return dropped.map(({ id }) => id);
   }
