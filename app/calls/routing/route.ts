@@ -77,6 +77,8 @@ export function createRoute(ports: StandInPorts, apart?: Apart) {
     tidy: standIn.tidy,
     on: standIn.isOn,
     real: standIn.real,
+    /** How loud a voice has to be that plays past the call, next to the call itself: the person may have turned that down. */
+    voiceLevel: standIn.beside,
     /** What the call is heard from meanwhile. */
     monitor: () => monitor,
   };

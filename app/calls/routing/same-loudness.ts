@@ -15,21 +15,27 @@ export function createSameLoudness(side: Side, name: string) {
   let shared: Shared = { mute: false, volume: false };
   let isMuted = false;
   let volume = FULL;
+  let beside = 1;
 
   return {
+    /** How loud something has to be that goes past our device, next to what goes through it. */
+    beside: () => beside,
+
     /** Ours is new, and as loud as can be: it is to follow the other. */
     begin(next: Shared): void {
       shared = next;
       isMuted = false;
       volume = FULL;
+      beside = 1;
     },
 
     *match(real: string): SoundSteps<void> {
-      if (!shared.mute && !shared.volume) return;
       const devices = yield* askList(`${side}s`);
       const ours = devices?.find((device) => nameOf(device) === name);
       const theirs = devices?.find((device) => nameOf(device) === real);
       if (!ours || !theirs) return;
+      // The server's steps are cubic.
+      if (!shared.volume) beside = ours.mute === true ? 0 : (volumeOf(ours) / FULL) ** 3;
 
       if (shared.mute && typeof ours.mute === 'boolean' && typeof theirs.mute === 'boolean') {
         // Whichever was changed.

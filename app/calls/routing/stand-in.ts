@@ -298,6 +298,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
   return {
     isOn: () => isOn,
     real: () => real,
+    beside: loudness.beside,
 
     start: (): Promise<void> =>
       inTurn(function* () {

@@ -108,7 +108,8 @@ export function createDubbing(ports: DubbingPorts): Dubbing {
       const place = { device, rate, name: 'the translation read aloud' };
       player = { program: startVoicePlayer(sound, place), rate, device };
     }
-    player.program.write(toPcm(samples, Math.min(MOST_GAIN, LOUDNESS / Math.max(LEAST_PEAK, peak))));
+    const gain = Math.min(MOST_GAIN, LOUDNESS / Math.max(LEAST_PEAK, peak));
+    player.program.write(toPcm(samples, gain * route.voiceLevel()));
   }
 
   const cloudSynth: Synth = async (text, lang, options) => {
