@@ -100,7 +100,7 @@ async function bundles(dist, settings) {
     },
     {
       ...page,
-      entryPoints: named(/^app\/renderer\/(hud\/)?(index|[^/]+\.worklet)\.ts$/),
+      entryPoints: named(/^app\/renderer\/(hud\/)?index\.ts$/),
       outbase: path.join(root, 'app/renderer'),
       outdir: path.join(dist, 'pages'),
       // Escaped, or with a map inside, the pages start noticeably later.

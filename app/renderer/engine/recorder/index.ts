@@ -6,12 +6,12 @@ import { textAtCaret } from '../../kit/caret';
 import type { Choices } from '../choices';
 import type { Home, HomeState } from '../home';
 import type { Report } from '../report';
-import { createAudioGraph } from './audio-graph';
 import { createHandover } from './handover';
 import { createLevels } from './levels';
 import { createMicrophone } from './microphone';
 import { createRecorder } from './recorder';
-import { createSamples, newPcmNode, pcm16k } from './samples';
+import { createSamples, pcm16k } from './samples';
+import { hearAll } from './sound';
 import { createVoiceLevels } from './tail';
 import { createStage } from './take';
 import { createVoiceMeter } from './voice-meter';
@@ -35,8 +35,7 @@ export function createRecording(ports: RecordingPorts) {
   const microphoneOpened = createAnnouncer('microphone opened');
   const spokenLanguage = () => choices.value('source') || 'auto';
 
-  const graph = createAudioGraph({ newContext: () => new AudioContext(), opened: () => void samples.pcmWorklet() });
-  const samples = createSamples({ api, graph, settings, spokenLanguage, newNode: newPcmNode });
+  const samples = createSamples({ api, hearAll, settings, spokenLanguage });
   const meter = createVoiceMeter();
   const waves = createWaves(meter.spectrum);
   const microphone = createMicrophone({
@@ -44,7 +43,6 @@ export function createRecording(ports: RecordingPorts) {
     platform: api.platform,
     preferredMicId: () => settings().preferredMicId ?? '',
     refreshMicList: ports.refreshMicList,
-    detachGraph: graph.detach,
     opened: microphoneOpened.tell,
     complain,
     reportRendererError,
@@ -74,7 +72,6 @@ export function createRecording(ports: RecordingPorts) {
     api,
     microphone,
     meter,
-    graph,
     samples,
     levels,
     voice,
@@ -102,7 +99,6 @@ export function createRecording(ports: RecordingPorts) {
     /** Devices have names from then on. */
     onMicrophoneOpened: microphoneOpened.hear,
     warmUp() {
-      if (samples.hearsLocally()) graph.warmUp();
       // The first list of devices takes much longer than all later ones, and the chosen one may have a new id.
       ports.refreshMicList();
     },

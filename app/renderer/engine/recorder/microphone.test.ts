@@ -46,7 +46,6 @@ function createRig(platform = 'linux') {
     refreshMicList: async () => {
       wanted = renamed.get(wanted) ?? wanted;
     },
-    detachGraph: () => {},
     opened: () => {},
     complain: (key) => notices.push(key),
     reportRendererError: () => {},

@@ -8,7 +8,6 @@ export interface MicrophonePorts {
   preferredMicId(): string;
   /** Reads the devices again. The chosen one may have got a new id, and `preferredMicId` gives that one afterwards. */
   refreshMicList(): Promise<void>;
-  detachGraph(): void;
   /** The page holds a stream: from now on devices have names. */
   opened(): void;
   complain(key: TextKey): void;
@@ -97,7 +96,6 @@ export function createMicrophone(ports: MicrophonePorts) {
     stream = null;
     streamDeviceId = '';
     streamGroupId = '';
-    ports.detachGraph();
   }
 
   async function capture(wanted: string): Promise<MediaStream> {

@@ -50,7 +50,7 @@ function createRig() {
   const notices: string[] = [];
   const homes: HomeState[] = [];
   let level = 0;
-  let local: { feed: SampleFeed | null | Promise<SampleFeed> } | null = null;
+  let local: SampleFeed | null = null;
   const devices = { getUserMedia: vi.fn(async () => fakeStream()), enumerateDevices: async () => [] };
   const dictate = vi.fn(
     async (_audio: ArrayBuffer, _options: { voice?: boolean }): Promise<DictateReply> => heard('text'),
@@ -110,13 +110,12 @@ function createRig() {
     platform: 'darwin',
     preferredMicId: () => '',
     refreshMicList: async () => {},
-    detachGraph: () => {},
     opened: () => {},
     complain,
     reportRendererError: () => {},
   });
   const stage = createStage({ setMicState: () => {}, setHomeState: (next) => home.setHomeState(next) });
-  const samples = { hearsLocally: () => local !== null, startLocalPcm: async () => local?.feed ?? null };
+  const samples = { hearsLocally: () => local !== null, startLocalPcm: () => local };
   const decode = vi.fn(async () => new Float32Array(1));
   const voice = createVoiceLevels();
   const recorder = createRecorder({
@@ -125,7 +124,6 @@ function createRig() {
     samples,
     stage,
     meter: { attach: () => {}, detach: () => {}, micRms: () => level },
-    graph: { attach: () => {} },
     levels: { startHudLevels: () => {}, stopHudLevels: () => {} },
     voice,
     handover: createHandover({
@@ -170,8 +168,8 @@ function createRig() {
     putCaretIn: (field: PutText) => {
       putText = field;
     },
-    hearLocally: (feed: SampleFeed | Promise<SampleFeed>) => {
-      local = { feed };
+    hearLocally: (feed: SampleFeed) => {
+      local = feed;
     },
     async press() {
       recorder.startCapture({ at: Date.now(), inWindow: true });
@@ -499,24 +497,6 @@ describe("a take for this computer's ear", () => {
     await rig.press();
     await rig.release();
     expect(rig.calls.slice(1)).toEqual(['localUp 1', 'dictateLocal named without audio', 'localAudio 1']);
-  });
-
-  it('is recorded from the first word while the ear still wakes, and decoded when that took too long', async () => {
-    const rig = createRig();
-    const late = { ...feed(3), drop: vi.fn() };
-    let wake = () => {};
-    rig.hearLocally(
-      new Promise((resolve) => {
-        wake = () => resolve(late);
-      }),
-    );
-    await rig.press();
-    expect(recorders[0]?.state).toBe('recording');
-    rig.recorder.stopCapture(true);
-    wake();
-    await vi.advanceTimersByTimeAsync(500);
-    expect(late.drop).toHaveBeenCalledOnce();
-    expect(sent(rig.calls)).toEqual(['dictateLocal samples with audio']);
   });
 
   it.each([

@@ -5,7 +5,6 @@ import type { TextKey } from '../../../texts';
 import { ask } from '../../kit/ask';
 import type { PutText } from '../../kit/caret';
 import type { VoiceTarget } from '../home';
-import type { AudioGraph } from './audio-graph';
 import type { createHandover } from './handover';
 import type { Levels } from './levels';
 import { type Microphone, micFailureKey } from './microphone';
@@ -25,7 +24,6 @@ export interface RecorderPorts {
   api: Pick<MurvoBridge, 'requestToggle' | 'recLive' | 'recEmpty' | 'liveStart' | 'liveChunk' | 'liveUp' | 'localUp'>;
   microphone: Pick<Microphone, 'holdMic' | 'ensureStream' | 'scheduleMicRelease' | 'noteRecorder' | 'isOpen'>;
   meter: Pick<VoiceMeter, 'attach' | 'detach' | 'micRms'>;
-  graph: Pick<AudioGraph, 'attach'>;
   samples: Pick<Samples, 'hearsLocally' | 'startLocalPcm'>;
   levels: Pick<Levels, 'startHudLevels' | 'stopHudLevels'>;
   voice: Omit<VoiceLevels, 'noteTailRms'>;
@@ -138,14 +136,6 @@ export function createRecorder(ports: RecorderPorts) {
     ports.levels.startHudLevels();
   }
 
-  /** This computer's own ear hears through the audio graph, which may still sleep. */
-  async function joinLocalEar(take: Take, stream: MediaStream) {
-    ports.graph.attach(stream);
-    const feed = await samples.startLocalPcm(take.serial);
-    if (current === take && isRecording() && !stopTail) take.feed = feed;
-    else feed?.drop();
-  }
-
   async function startCapture(sent: RecordingStart | null): Promise<void> {
     liveSerial = sent?.serial ?? liveSerial + 1;
     const startedInWindow = sent?.inWindow === true;
@@ -171,7 +161,7 @@ export function createRecorder(ports: RecorderPorts) {
       begin(take, { ...marks, stream: performance.now() - pressedAt });
       // After the recorder: the first word waits for nothing else.
       meter.attach(stream);
-      if (isLocal) void joinLocalEar(take, stream);
+      if (isLocal) take.feed = samples.startLocalPcm(take.serial, stream);
       stage.begins(take);
     } catch (failure) {
       ports.reportRendererError('startCapture', failure);

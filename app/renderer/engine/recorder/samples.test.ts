@@ -24,17 +24,11 @@ describe('the sampler', () => {
   });
 });
 
+const stream = {} as MediaStream;
+
 function createRig(answer: Promise<{ ok: boolean }>, settings: Partial<PublicSettings> = {}, spoken = 'auto') {
   const calls: string[] = [];
-  let awake = true;
-  const port = {
-    onmessage: null as ((event: { data: unknown }) => void) | null,
-    postMessage: (message: string) => {
-      if (message === 'flush') queueMicrotask(() => port.onmessage?.({ data: 'flushed' }));
-    },
-  };
-  const source = { connect: () => {}, disconnect: () => {} };
-  const context = { audioWorklet: { addModule: async () => {} } };
+  let hear = (_samples: Float32Array, _rate: number) => {};
   const samples = createSamples({
     api: {
       localStart: () => answer as Promise<{ ok: true }>,
@@ -44,24 +38,14 @@ function createRig(answer: Promise<{ ok: boolean }>, settings: Partial<PublicSet
         return { ok: true };
       },
     },
-    graph: {
-      context: () => context as unknown as AudioContext,
-      source: () => source as never,
-      isAwake: () => awake,
-      wake: () => (awake ? Promise.resolve() : new Promise(() => {})),
+    hearAll(_, heard) {
+      hear = heard;
+      return async () => {};
     },
     settings: () => settings,
     spokenLanguage: () => spoken,
-    newNode: () => ({ port }) as unknown as AudioWorkletNode,
   });
-  return {
-    samples,
-    calls,
-    frame: (value: number) => port.onmessage?.({ data: Float32Array.of(value) }),
-    sleep: () => {
-      awake = false;
-    },
-  };
+  return { samples, calls, frame: (value: number) => hear(new Float32Array(1600).fill(value), 16_000) };
 }
 
 describe('the live samples', () => {
@@ -79,7 +63,7 @@ describe('the live samples', () => {
         open = resolve;
       }),
     );
-    const feed = await samples.startLocalPcm(7);
+    const feed = samples.startLocalPcm(7, stream);
     frame(1);
     frame(2);
     expect(calls).toEqual([]);
@@ -94,24 +78,16 @@ describe('the live samples', () => {
 
   it('count for nothing when the take could not be opened, and are called off when it is thrown away', async () => {
     const refused = createRig(Promise.resolve({ ok: false }));
-    const feed = await refused.samples.startLocalPcm(7);
+    const feed = refused.samples.startLocalPcm(7, stream);
     refused.frame(1);
     await feed?.end();
     expect(feed?.count()).toBe(0);
 
     const dropped = createRig(Promise.resolve({ ok: true }));
-    (await dropped.samples.startLocalPcm(8))?.drop();
+    dropped.samples.startLocalPcm(8, stream)?.drop();
     dropped.frame(1);
     await vi.waitFor(() => expect(dropped.calls).toEqual(['cancel 8']));
   });
-});
-
-it('has no samples of a take that a sleeping graph would join late', async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const { samples, sleep } = createRig(Promise.resolve({ ok: true }));
-  sleep();
-  expect(await samples.startLocalPcm(7)).toBeNull();
-  vi.restoreAllMocks();
 });
 
 it.each([

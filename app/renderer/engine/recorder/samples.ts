@@ -1,14 +1,14 @@
 import type { MurvoBridge } from '../../../shared/channels';
 import type { PublicSettings } from '../../../shared/settings';
 import { ask } from '../../kit/ask';
-import type { AudioGraph } from './audio-graph';
+import { createSampler } from './sampler';
+import type { hearAll } from './sound';
 
 export interface SamplesPorts {
   api: Pick<MurvoBridge, 'localStart' | 'localChunk' | 'localCancel'>;
-  graph: Pick<AudioGraph, 'context' | 'source' | 'isAwake' | 'wake'>;
+  hearAll: typeof hearAll;
   settings(): Partial<PublicSettings>;
   spokenLanguage(): string;
-  newNode(context: AudioContext): AudioWorkletNode;
 }
 
 /** One take's samples on their way to this computer's own recognizer. */
@@ -23,9 +23,6 @@ export interface SampleFeed {
 
 export type Samples = ReturnType<typeof createSamples>;
 
-/** Nobody has begun to speak that soon after the key. */
-const LATE_MS = 150;
-const FLUSH_WAIT_MS = 120;
 const TIERS = ['fast', 'exact', 'max'];
 
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;
@@ -36,77 +33,31 @@ export function knowsLanguage(languages: unknown, spoken: string): boolean {
   return !Array.isArray(languages) || ['', 'auto', ...languages].includes(language);
 }
 
-export function newPcmNode(context: AudioContext): AudioWorkletNode {
-  return new AudioWorkletNode(context, 'murvo-pcm', {
-    numberOfInputs: 1,
-    numberOfOutputs: 0,
-    // A microphone may speak on one of two channels only: they are mixed.
-    channelCount: 1,
-    channelCountMode: 'explicit',
-  });
-}
-
 export function createSamples(ports: SamplesPorts) {
-  const { api, graph } = ports;
-  let pcmModule: { context: AudioContext; ready: Promise<void>; loaded: boolean } | null = null;
+  const { api } = ports;
   let localEarState: unknown = null;
 
-  /** Loads the processor once for each context; none without a context. */
-  function pcmWorklet(): Promise<void> | null {
-    const context = graph.context();
-    if (!context?.audioWorklet) return null;
-    if (pcmModule?.context !== context) {
-      const mine = { context, ready: context.audioWorklet.addModule('pcm.worklet.js'), loaded: false };
-      mine.ready.then(
-        () => {
-          mine.loaded = true;
-        },
-        (failure) => console.warn('pcm worklet unavailable:', String(failure)),
-      );
-      pcmModule = mine;
-    }
-    return pcmModule.ready;
-  }
-
-  const isReady = () => graph.isAwake() && pcmModule?.loaded === true && pcmModule.context === graph.context();
-
-  async function soonReady(): Promise<void> {
-    let limit: ReturnType<typeof setTimeout> | undefined;
-    const late = new Promise<void>((resolve) => {
-      limit = setTimeout(resolve, LATE_MS);
-    });
-    await Promise.race([Promise.all([graph.wake(), pcmWorklet()]), late]).finally(() => clearTimeout(limit));
-    if (!isReady()) throw new Error('the audio graph still sleeps');
-  }
-
   /** Frames are kept until the main process has opened the take, then go out in order. */
-  function openFeed(serial: number, node: AudioWorkletNode, source: AudioNode): SampleFeed {
+  function openFeed(serial: number, stream: MediaStream): SampleFeed {
     let count = 0;
     let ended = false;
     let held: Float32Array[] | null = [];
-    let flushed = () => {};
+    let sampler: ReturnType<typeof createSampler> | null = null;
 
+    function send(frame: Float32Array) {
+      count++;
+      if (held) held.push(frame);
+      else api.localChunk(serial, frame);
+    }
+    const stop = ports.hearAll(stream, (heard, sampleRate) => {
+      sampler ??= createSampler(sampleRate, send);
+      if (!ended) sampler.take(heard);
+    });
     function letGo() {
       ended = true;
       held = [];
-      node.port.onmessage = null;
-      // Without this the processor would run on for as long as the page lives.
-      node.port.postMessage('end');
-      try {
-        source.disconnect(node);
-      } catch {
-        // The source went first.
-      }
+      void stop();
     }
-
-    node.port.onmessage = ({ data }: MessageEvent<unknown>) => {
-      if (data === 'flushed') return flushed();
-      if (ended || !(data instanceof Float32Array)) return;
-      count++;
-      if (held) held.push(data);
-      else api.localChunk(serial, data);
-    };
-    source.connect(node);
 
     const opened = ask(() => api.localStart(serial, { sourceLanguage: ports.spokenLanguage() })).then((answer) => {
       if (ended) return answer?.ok === true;
@@ -126,12 +77,9 @@ export function createSamples(ports: SamplesPorts) {
       async end() {
         await opened;
         if (ended) return;
-        await new Promise<void>((resolve) => {
-          flushed = resolve;
-          setTimeout(resolve, FLUSH_WAIT_MS);
-          node.port.postMessage('flush');
-        });
-        if (!ended) letGo();
+        await stop();
+        sampler?.flush();
+        ended = true;
       },
       drop() {
         if (!ended) letGo();
@@ -143,17 +91,14 @@ export function createSamples(ports: SamplesPorts) {
   }
 
   return {
-    pcmWorklet,
     setLocalEar(status: unknown) {
       localEarState = status;
     },
 
-    /** The recorder runs already. Samples that begin later than it would lack the first word: then there are none. */
-    async startLocalPcm(serial: number): Promise<SampleFeed | null> {
+    /** Null: the recording has to be heard as a whole. */
+    startLocalPcm(serial: number, stream: MediaStream): SampleFeed | null {
       try {
-        if (!isReady()) await soonReady();
-        const [context, source] = [graph.context(), graph.source()];
-        return context && source ? openFeed(serial, ports.newNode(context), source) : null;
+        return openFeed(serial, stream);
       } catch (failure) {
         console.warn("the microphone's samples could not be taken live:", String(failure));
         return null;

@@ -56,6 +56,49 @@ export function listenTo(stream: MediaStream): Sound {
   };
 }
 
+/** Ten seconds, for a page that is held up. */
+const ROOM = 1000;
+/** Sound that is so much later than it can be still waits to be read. */
+const BEHIND_MS = 15;
+const END_WITHIN_MS = 120;
+
+/**
+ * Hands over everything that a microphone hears, from its next hundredth of a second on. What ends it waits until all is
+ * told that was heard until then.
+ */
+export function hearAll(
+  stream: MediaStream,
+  heard: (samples: Float32Array, sampleRate: number) => void,
+): () => Promise<void> {
+  const [track] = stream.getAudioTracks();
+  if (!track) throw new Error('the microphone has no sound');
+  const reader = new MediaStreamTrackProcessor({ track, maxBufferSize: ROOM }).readable.getReader();
+  let isEnding = false;
+
+  async function read(): Promise<void> {
+    let told = 0;
+    let least = Number.POSITIVE_INFINITY;
+    for (let isBehind = true; !isEnding || isBehind; ) {
+      const { value } = await reader.read();
+      if (!value) return;
+      heard(mixed(value), value.sampleRate);
+      told += (value.numberOfFrames * 1000) / value.sampleRate;
+      value.close();
+      const late = performance.now() - told;
+      least = Math.min(least, late);
+      isBehind = late > least + BEHIND_MS;
+    }
+    await reader.cancel();
+  }
+  const over = read().catch((failure: unknown) => console.warn('the microphone broke off:', String(failure)));
+
+  return async () => {
+    isEnding = true;
+    // One that has gone silent tells nothing more.
+    await Promise.race([over, new Promise((resolve) => setTimeout(resolve, END_WITHIN_MS))]);
+  };
+}
+
 export function loudness(samples: Float32Array): number {
   let sum = 0;
   for (const sample of samples) sum += sample * sample;
