@@ -43,7 +43,7 @@ const LEAST_BYTES = 2000;
 /** How much less the samples may hold than the recording. A first word is hardly longer. */
 const GAP_MS = 250;
 
-/** They come on the loudspeakers' clock, which stands still while those are changed. The recorder goes on. */
+/** A page that was held up for very long has missed some. The recorder goes on. */
 const isWhole = ({ startedAt }: Take, feed: SampleFeed) =>
   feed.count() > 0 && performance.now() - startedAt - feed.count() * FRAME_MS < GAP_MS;
 
