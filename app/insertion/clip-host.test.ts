@@ -4,13 +4,15 @@ import { createClipboardReader } from './clip-host';
 import { createShellReader } from './clip-shell';
 
 /** How the reader's next processes answer. */
-const { world } = vi.hoisted(() => ({ world: { started: 0, answer: (_id: number): object | null => null } }));
+const { world } = vi.hoisted(() => ({ world: { started: 0, ended: 0, answer: (_id: number): object | null => null } }));
 
 vi.mock('node:child_process', () => ({
   fork() {
     world.started += 1;
     const child = Object.assign(new EventEmitter(), {
-      kill() {},
+      kill() {
+        world.ended += 1;
+      },
       send({ id }: { id: number }) {
         const answer = world.answer(id);
         if (answer) queueMicrotask(() => child.emit('message', { id, ...answer }));
@@ -42,6 +44,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   lines.length = 0;
   world.started = 0;
+  world.ended = 0;
 });
 afterEach(() => vi.useRealTimers());
 
@@ -74,6 +77,20 @@ it('gives the reader up after three failures in a row', async () => {
   expect([await read(null), await read(null), await read(null)]).toEqual([null, null, null]);
   expect(await read(works)).toBe('read by the shell');
   expect(lines).toEqual(['clipboard: its reader would not start (the process stopped (1)) - read as before']);
+});
+
+it('ends its process at rest, but not while that keeps the person’s clip', async () => {
+  const { holdClip, readClipboardText } = create();
+  world.answer = () => ({ ok: true, result: { text: 'copied', held: true } });
+  await readClipboardText();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(world.ended).toBe(1);
+  const held = await holdClip(300);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(world.ended).toBe(1);
+  await held?.();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([world.started, world.ended]).toEqual([2, 2]);
 });
 
 it('never waits longer than it was told, whoever reads', async () => {
