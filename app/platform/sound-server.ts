@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import type { Readable } from 'node:stream';
 import { codeOf, reasonOf } from '../core/errors';
 import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
 import type { Run, RunResult } from './contract';
 import { run as runProgram } from './run';
+import { createSlowPipe } from './slow-pipe';
 import { askDefault, askJson, askList, NOTES, type SoundList, type SoundSteps } from './sound-steps';
 
 /** A recorder or a player. */
@@ -21,8 +21,8 @@ export interface SoundProgram {
 
 export interface SoundProgramOptions {
   heard?(sound: Buffer): void;
-  /** Bytes that come at a time. Left out: as the server has them, beside a call app some hundred times a second. */
-  block?: number;
+  /** Milliseconds between two readings. Left out: as the server has it, beside a call app some hundred times a second. */
+  every?: number;
   /** By itself: a line for the log, and whether this computer lacks the program. */
   ended?(reason: string, missing: boolean): void;
 }
@@ -106,19 +106,10 @@ function doNow(step: readonly string[] | number, timeout: number): RunResult {
   return { ok: status === 0, stdout: stdout ?? '', stderr: stderr ?? '', error: null };
 }
 
-/** In a process that hardly notices: each piece would wake this one. */
-function gather(recorder: ChildProcess, block: number): Readable | null {
-  const { stdout } = spawn('dd', [`bs=${block}`, 'iflag=fullblock', 'status=none'], {
-    stdio: [recorder.stdout, 'pipe', 'ignore'],
-  }).on('error', () => recorder.kill());
-  recorder.stdout?.destroy();
-  return stdout;
-}
-
 function startSoundProgram(
   command: string,
   parameters: readonly string[],
-  { heard, block, ended }: SoundProgramOptions,
+  { heard, every, ended }: SoundProgramOptions,
   language: Record<string, string> = {},
 ): SoundProgram {
   let alive = true;
@@ -133,13 +124,19 @@ function startSoundProgram(
     end(missing ? `${command} is not on this computer` : `${command} failed: ${reasonOf(failure)}`, missing);
   };
 
+  const take = (sound: Buffer) => {
+    if (alive) heard?.(sound);
+  };
+
   let child: ChildProcess | null = null;
+  const slowly = every ? createSlowPipe(every, take) : null;
   try {
     child = spawn(command, parameters, {
       env: { ...process.env, ...language },
-      stdio: [heard ? 'ignore' : 'pipe', heard ? 'pipe' : 'ignore', 'pipe'],
+      stdio: [heard ? 'ignore' : 'pipe', slowly?.writer ?? (heard ? 'pipe' : 'ignore'), 'pipe'],
     });
   } catch (failure) {
+    slowly?.end();
     // Its caller has to have it in hand first.
     queueMicrotask(() => failed(failure));
   }
@@ -147,13 +144,12 @@ function startSoundProgram(
   child?.stderr?.on('data', (text) => {
     errors = `${errors}${text}`.slice(-ERROR_LETTERS);
   });
-  const output = child?.pid && block ? gather(child, block) : child?.stdout;
-  output?.on('data', (sound: Buffer) => {
-    if (alive) heard?.(sound);
-  });
+  slowly?.handedOver();
+  child?.stdout?.on('data', take);
   // A player that has gone would end this process with it.
   child?.stdin?.on('error', failed);
   child?.on('close', (code, signal) => {
+    slowly?.end();
     const last = errors.trim().split('\n').at(-1);
     end(`${command} stopped (${signal ?? code})${last ? `: ${last}` : ''}`);
   });

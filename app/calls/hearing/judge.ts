@@ -1,5 +1,5 @@
 import { quietly } from '../../core/background';
-import { levelOf, RATE } from '../samples';
+import { changeOf, joinSamples, levelOf, RATE } from '../samples';
 import { type Cutter, DEAD_LEVEL, WINDOW } from './cutter';
 
 /** Tells of each window of 512 samples whether somebody speaks in it. */
@@ -13,29 +13,56 @@ export interface Detector {
 const LONG_QUIET = (2 * RATE) / WINDOW;
 
 /** Windows at a time: each question wakes two processes. While nothing gets louder, nobody waits for the answer. */
-export const SOON = 4;
 const STEADY = 16;
 const LOUDER = 1.4;
 
-const isDead = (sound: Float32Array) => sound.every((sample) => Math.abs(sample) <= DEAD_LEVEL);
+/** Silence, a hiss or a hum: of so many stretches, an eighth of a second each, the loudest is hardly louder than any. */
+const EVEN_STRETCHES = 12;
+const HARDLY = 1.2;
+/** With so many of them a detector begins again, to know what plays. */
+const LEAD = 4;
+
+/** Tells of each stretch of sound whether it goes on like those before it, as no voice does. */
+function createEvenness(): (sound: Float32Array) => boolean {
+  let last: number[][] = [];
+  return (sound) => {
+    last = [...last, [levelOf(sound), changeOf(sound)]].slice(-EVEN_STRETCHES);
+    const isEven = (levels: number[]) => Math.max(...levels) <= Math.max(DEAD_LEVEL, HARDLY * Math.min(...levels));
+    return last.length === EVEN_STRETCHES && [0, 1].every((which) => isEven(last.map((levels) => levels[which] ?? 0)));
+  };
+}
 
 export type Judge = ReturnType<typeof createJudge>;
 
 /** Has a detector judge what a cutter holds. It may be late, and it may fail: nothing is lost. */
 export function createJudge(cutter: Cutter, detector: Detector) {
+  const goesOnEvenly = createEvenness();
   let judging = Promise.resolve();
   let isJudging = false;
   let quiet = LONG_QUIET;
   /** Of what plays while nobody speaks. */
   let usualLevel = 0;
+  /** The last that the detector was spared. */
+  let spared: Float32Array[] = [];
+
+  function heard(windows: readonly boolean[]): void {
+    cutter.judge(windows);
+    for (const speaks of windows) quiet = speaks ? 0 : quiet + 1;
+  }
+
+  function spare(): void {
+    const sound = cutter.unjudged(1);
+    if (sound.length === 0) return;
+    spared = [...spared, sound].slice(-LEAD);
+    heard(new Array<boolean>(sound.length / WINDOW).fill(false));
+  }
 
   async function listen(sound: Float32Array): Promise<void> {
-    // Most of the day a computer plays nothing at all.
-    const isIdle = quiet >= LONG_QUIET && isDead(sound);
-    const windows = isIdle ? new Array<boolean>(sound.length / WINDOW).fill(false) : await detector.accept(sound);
-    cutter.judge(windows);
+    const before = joinSamples(spared);
+    spared = [];
+    const windows = await detector.accept(joinSamples([before, sound]));
+    heard(windows.slice(before.length / WINDOW));
     if (!cutter.isTalking()) usualLevel = levelOf(sound);
-    for (const speaks of windows) quiet = speaks ? 0 : quiet + 1;
   }
 
   async function judgeAll(least: number): Promise<void> {
@@ -51,10 +78,15 @@ export function createJudge(cutter: Cutter, detector: Detector) {
   return {
     /** What the cutter holds, these samples last. */
     judge(latest: Float32Array): void {
+      const isEven = goesOnEvenly(latest);
       if (isJudging) return;
+      if (isEven && quiet >= LONG_QUIET) {
+        spare();
+        return;
+      }
       isJudging = true;
       const isSteady = !cutter.isTalking() && levelOf(latest) <= LOUDER * usualLevel;
-      judging = judgeAll(isSteady ? STEADY : SOON).finally(() => {
+      judging = judgeAll(isSteady ? STEADY : 1).finally(() => {
         isJudging = false;
       });
     },

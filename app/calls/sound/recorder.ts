@@ -1,7 +1,5 @@
 import { quietly } from '../../core/background';
 import type { SoundProgram, SoundServer } from '../../platform/sound-server';
-import { WINDOW } from '../hearing/cutter';
-import { SOON } from '../hearing/judge';
 import { RATE } from '../samples';
 
 export type RecorderError = '' | 'not-supported' | 'no-recorder' | 'recorder-died';
@@ -14,8 +12,7 @@ export interface RecorderPorts {
   changed(): void;
 }
 
-/** As much as a detector is asked about at once: an eighth of a second. */
-const BLOCK = SOON * WINDOW * Float32Array.BYTES_PER_ELEMENT;
+const READ_EVERY_MS = 125;
 const RESTART_AFTER_MS = 1500;
 const MOST_RESTARTS = 5;
 /** Behind one that ran as long as this, the trouble is a new one: a headset may drop out all through a long call. */
@@ -50,10 +47,11 @@ function createReader() {
   return (chunk: Buffer): Float32Array => {
     const bytes = rest.length > 0 ? Buffer.concat([rest, chunk]) : chunk;
     const samples = new Float32Array(Math.floor(bytes.length / 4));
+    new Uint8Array(samples.buffer).set(bytes.subarray(0, samples.byteLength));
     for (let index = 0; index < samples.length; index++) {
-      const sample = bytes.readFloatLE(index * 4);
+      const sample = samples[index] ?? 0;
       // One that is no number would deafen whatever remembers what it heard.
-      samples[index] = Number.isFinite(sample) ? Math.max(-1, Math.min(1, sample)) : 0;
+      if (!(Math.abs(sample) <= 1)) samples[index] = Math.sign(sample) || 0;
     }
     rest = Buffer.from(bytes.subarray(samples.length * 4));
     return samples;
@@ -111,7 +109,7 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
     const read = createReader();
     const began = Date.now();
     const program = sound.start(command, parameters(source, output), {
-      block: BLOCK,
+      every: READ_EVERY_MS,
       heard(bytes) {
         proven.add(command);
         heard(read(bytes));
