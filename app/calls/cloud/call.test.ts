@@ -165,3 +165,23 @@ it('loses no words while a service that alone can hear them is away for a moment
   await say(1, 1);
   expect(told('calls-line').at(-1)).toMatchObject({ id: 2, text: '', failed: true });
 });
+
+it('waits for whoever the service has signed out in the middle of the call', async () => {
+  let isBack = false;
+  const { calls, world, say, told } = startCalls({
+    settings: inCloud,
+    installed: [],
+    async service(path) {
+      if (isBack || !path.endsWith('/piece')) return words;
+      world.owner = null;
+      throw new ApiError(401, 'signed out');
+    },
+  });
+  calls.callsStart();
+  await say(1, 6);
+  expect(told('calls-line')).toEqual([]);
+  isBack = true;
+  world.owner = 'ada';
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(told('calls-line')).toMatchObject([{ id: 1, text: 'Guten Tag.' }]);
+});

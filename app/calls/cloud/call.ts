@@ -126,6 +126,7 @@ export function createCloudCall(ports: CloudCallPorts, run: () => CallRun): Clou
   return {
     callsShape: () => (ports.cloudActive() ? CLOUD_SHAPE : null),
     lastLang: () => lastLang,
+    isAlone: () => ports.cloudActive() && !ports.canHearHere(),
     async piece(piece) {
       const line = await sentences.piece(piece, { from: run().language.toName(), to: callsTarget() });
       if (line.lang) lastLang = baseOf(line.lang);

@@ -62,13 +62,19 @@ export function createCloudWay(ports: CloudWayPorts): CloudWay {
     client: () => client,
     begin(run) {
       const piece: CloudClient['piece'] = async (...asked) => {
-        if (!run().isTheirs()) throw new Error('the call is not theirs who are signed in');
-        return client.piece(...asked);
+        if (run().isTheirs()) {
+          try {
+            return await client.piece(...asked);
+          } catch (failure) {
+            // Otherwise it has signed them out.
+            if (run().isTheirs()) throw failure;
+          }
+        }
+        throw new Error('its person is not signed in');
       };
-      return createCloudCall(
-        { ...ports, cloudActive: () => cloudWanted() && run().isTheirs(), client: { piece } },
-        run,
-      );
+      /** Whoever was signed out in the middle of it may soon be back. */
+      const cloudActive = () => settings.current().callsCloud && (!isSignedIn() || run().isTheirs());
+      return createCloudCall({ ...ports, cloudActive, client: { piece } }, run);
     },
   };
 }

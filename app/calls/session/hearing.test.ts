@@ -31,6 +31,7 @@ function start(given: Partial<HearingPorts> = {}, piece?: (id: number) => Promis
     ...{ results, lineOut: (line: HeardLine) => lines.push(line), language: { heard() {} } },
     capture: { state: () => ({ seconds: call.seconds }) },
     cloud: {
+      isAlone: () => false,
       lastLang: () => call.cloudLang,
       piece: async ({ id, ...place }: { id: number }) => {
         const line = { id, ids: [id], text: '', translation: '', lang: 'de', ms: 5, joins: 0, own: true };

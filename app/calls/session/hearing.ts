@@ -113,7 +113,7 @@ export function createHearing(ports: HearingPorts) {
   }
 
   const recognize: Recognize = async (samples, { kind, ...place }) => {
-    if (!ports.cloud.cloudActive()) return hearHere(samples);
+    if (!ports.cloud.cloudActive() && !run().cloud.isAlone()) return hearHere(samples);
     if (kind === 'draft') return hearDraft(samples);
     try {
       return await hearFinal({ ...place, samples });

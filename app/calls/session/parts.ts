@@ -34,6 +34,8 @@ export interface CloudCall {
   callsShape(): Partial<Lengths> | null;
   /** The one that the service has named last; empty: none yet. */
   lastLang(): string;
+  /** Only the service can hear it, also when nobody is signed in for the moment. */
+  isAlone(): boolean;
   /** A finished piece, put together with the sentence that it belongs to. Fails when the service did not hear it. */
   piece(piece: Piece): Promise<PieceLine<unknown>>;
   /** Sound of the call that has a line already, in a language that is known now. */
