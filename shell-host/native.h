@@ -8,6 +8,10 @@ namespace native {
 
 /// The one region that is drawn, and the part of it that takes the pointer.
 void setShape(QWidget &window, const std::optional<QRect> &region, const std::optional<QRect> &pressed);
+/// Where it has no effect on clicks.
+bool ignoresShapes();
+/// The screen shows nothing of it until it is painted again.
+void clear(QWidget &window);
 void setIgnorePointer(QWidget &window, bool on);
 void setAlwaysOnTop(QWidget &window, bool on);
 /// For a window past the window manager, for as long as it lives.

@@ -11,6 +11,10 @@ void setShape(QWidget &window, const std::optional<QRect> &region, const std::op
         window.clearMask();
 }
 
+bool ignoresShapes() { return false; }
+
+void clear(QWidget &) {}
+
 void setIgnorePointer(QWidget &window, bool on) { window.setWindowFlag(Qt::WindowTransparentForInput, on); }
 
 void setAlwaysOnTop(QWidget &window, bool on) { window.setWindowFlag(Qt::WindowStaysOnTopHint, on); }

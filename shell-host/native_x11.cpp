@@ -134,6 +134,20 @@ void setShape(QWidget &window, const std::optional<QRect> &region, const std::op
     xcb_flush(connection());
 }
 
+bool ignoresShapes() { return qEnvironmentVariableIsSet("WAYLAND_DISPLAY"); }
+
+void clear(QWidget &window) {
+    const auto id = xcb_window_t(window.winId());
+    const QSize size = window.size() * window.devicePixelRatioF();
+    const xcb_gcontext_t nothing = xcb_generate_id(connection());
+    const uint32_t colour = 0;
+    const xcb_rectangle_t all{0, 0, quint16(size.width()), quint16(size.height())};
+    xcb_create_gc(connection(), nothing, id, XCB_GC_FOREGROUND, &colour);
+    xcb_poly_fill_rectangle(connection(), id, nothing, 1, &all);
+    xcb_free_gc(connection(), nothing);
+    xcb_flush(connection());
+}
+
 void setIgnorePointer(QWidget &window, bool on) {
     const auto id = xcb_window_t(window.winId());
     if (on)
@@ -146,7 +160,7 @@ void setIgnorePointer(QWidget &window, bool on) {
 void setAlwaysOnTop(QWidget &window, bool on) { setState(window, "_NET_WM_STATE_ABOVE", on); }
 
 void keepAbove(QWidget &window) {
-    if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY")) new Above(window);
+    if (ignoresShapes()) new Above(window);
 }
 
 void setOnAllWorkspaces(QWidget &window, bool on) { setState(window, "_NET_WM_STATE_STICKY", on); }

@@ -5,6 +5,7 @@
 #include <QtGui/QCloseEvent>
 #include <QtGui/QDrag>
 #include <QtGui/QWindow>
+#include <QtWidgets/QLayout>
 #include <QtWebChannel/QWebChannel>
 #include <QtWebEngineCore/QWebEngineScript>
 #include <QtWebEngineCore/QWebEngineScriptCollection>
@@ -36,6 +37,7 @@ const QHash<QString, Window::Operation> Window::operations{
 };
 
 static constexpr int COVER_MS = 500;
+static constexpr int FRAME_MS = 17;
 
 static Qt::WindowFlags flagsFor(bool overlay) {
     const Qt::WindowFlags flags = Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint;
@@ -48,6 +50,7 @@ static Qt::WindowFlags flagsFor(bool overlay) {
 Window::Window(int id, const QJsonObject &options, QWebEngineProfile *profile, Link &link)
     : id(id),
       overlay(options["overlay"].toBool()),
+      crops(overlay && native::ignoresShapes()),
       address(options["url"].toString()),
       link(link),
       page(new Page(id, address, !overlay, link, profile, this)) {
@@ -64,6 +67,8 @@ Window::Window(int id, const QJsonObject &options, QWebEngineProfile *profile, L
     setMinimumSize(options["minWidth"].toInt(), options["minHeight"].toInt());
     resize(options["width"].toInt(), options["height"].toInt());
     if (options.contains("x")) move(options["x"].toInt(), options["y"].toInt());
+    whole = geometry();
+    visiblePart = rect();
 
     page->setBackgroundColor(transparent ? QColor(Qt::transparent) : QColor(options["ground"].toString()));
     page->bridge->onDrag = [this](int edges) { startDrag(edges); };
@@ -80,6 +85,9 @@ Window::Window(int id, const QJsonObject &options, QWebEngineProfile *profile, L
     watchPage();
     setPage(page);
 
+    cropTimer.setInterval(FRAME_MS);
+    cropTimer.setSingleShot(true);
+    connect(&cropTimer, &QTimer::timeout, this, &Window::moveFrame);
     dragWatch.setInterval(100);
     connect(&dragWatch, &QTimer::timeout, this, [this] {
         if (native::isButtonDown()) return;
@@ -199,9 +207,14 @@ void Window::moveToTop(const QJsonObject &) { raise(); }
 
 void Window::place(const QJsonObject &request) {
     const QJsonObject wanted = request["bounds"].toObject();
-    const QRect now = geometry();
+    const QRect now = crops ? whole : geometry();
     const QRect next(wanted["x"].toInt(now.x()), wanted["y"].toInt(now.y()), wanted["width"].toInt(now.width()),
                      wanted["height"].toInt(now.height()));
+    if (crops) {
+        whole = next;
+        crop();
+        return;
+    }
     // A move that nobody asked for would pin a window to where it happens to be.
     if (wanted.contains("x") || wanted.contains("y"))
         setGeometry(next);
@@ -216,7 +229,34 @@ void Window::shape(const QJsonObject &request) {
                               : QRect(told["x"].toInt(), told["y"].toInt(), told["width"].toInt(),
                                       told["height"].toInt());
     };
-    native::setShape(*this, part("region"), part("pressed"));
+    if (crops) {
+        visiblePart = part("region").value_or(QRect({}, whole.size()));
+        crop();
+    } else {
+        native::setShape(*this, part("region"), part("pressed"));
+    }
+}
+
+/// For a frame a compositor shows the old picture in the new place, so it has to be gone before.
+void Window::crop() {
+    if (isVisible() && visiblePart.translated(whole.topLeft()) != geometry()) {
+        setUpdatesEnabled(false);
+        native::clear(*this);
+        if (!cropTimer.isActive()) cropTimer.start();
+    } else if (!cropTimer.isActive()) {
+        moveFrame();
+    }
+}
+
+void Window::moveFrame() {
+    setGeometry(visiblePart.translated(whole.topLeft()));
+    holdPage();
+    setUpdatesEnabled(true);
+}
+
+void Window::holdPage() {
+    layout()->setEnabled(false);
+    if (focusProxy()) focusProxy()->setGeometry({-visiblePart.topLeft(), whole.size()});
 }
 
 void Window::ground(const QJsonObject &request) { page->setBackgroundColor(QColor(request["colour"].toString())); }
@@ -263,6 +303,10 @@ void Window::startDrag(int edges) {
 
 bool Window::event(QEvent *event) {
     switch (event->type()) {
+        case QEvent::LayoutRequest:
+            // A page that comes back after a crash has another widget.
+            if (crops) holdPage();
+            break;
         case QEvent::WindowActivate:
         case QEvent::WindowDeactivate:
         case QEvent::WindowStateChange:
@@ -308,7 +352,7 @@ void Window::watchCover() {
 void Window::reportState() {
     reportQueued = false;
     watchCover();
-    const QRect bounds = geometry();
+    const QRect bounds = crops ? whole : geometry();
     report("state", {{"seq", lastRequest},
                      {"visible", isVisible()},
                      {"minimised", isMinimized()},

@@ -50,6 +50,9 @@ private:
     void load(const QJsonObject &);
     void dragFile(const QJsonObject &);
 
+    void crop();
+    void moveFrame();
+    void holdPage();
     void beforeShow();
     void addScript(const QString &source, quint32 world);
     void watchPage();
@@ -62,6 +65,12 @@ private:
 
     const int id;
     const bool overlay;
+    /// Wayland compositors know nothing of a window's shape, and would hand it every click on what was cut away. So the
+    /// window itself is no larger than its visible part, and the page lies behind it as behind a frame.
+    const bool crops;
+    QRect whole;
+    QRect visiblePart;
+    QTimer cropTimer;
     const QUrl address;
     Link &link;
     Page *page;

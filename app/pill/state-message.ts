@@ -20,7 +20,10 @@ export interface PillStatePorts {
   dictation: Pick<PillDictation, 'recordingActive'>;
   agents: PillAgents;
   calls: Pick<CallSubtitles, 'callsOnScreen' | 'callsHudInfo'>;
-  window: Pick<PillWindow, 'window' | 'push' | 'openFor' | 'revive' | 'followCursorDisplay' | 'cameToRest' | 'isFlat'>;
+  window: Pick<
+    PillWindow,
+    'window' | 'push' | 'openFor' | 'revive' | 'followCursorDisplay' | 'cameToRest' | 'isFlat' | 'losesPointer'
+  >;
   /** Shows and hides the window by its states: told before one is sent, and after. */
   visibility(): { stateComes(state: PillState): void; stateSent(state: PillState): void };
 }
@@ -54,6 +57,7 @@ export function createPillStates(ports: PillStatePorts) {
       muted: isMuted,
       theme: themeNow(),
       flat: window.isFlat(),
+      losesPointer: window.losesPointer,
       hotkey,
       ...(ports.platform.id === 'darwin' && hudMacKeys(keys)),
       lang: uiLanguage || 'en',

@@ -91,6 +91,27 @@ describe('the window cut to the pill', () => {
   });
 });
 
+it('is cut anew on Wayland only when a dictation begins and ends, and stays on the primary display', async () => {
+  const pill = startPill({ platform: { id: 'linux', sessionType: () => 'wayland', floatOverlay() {} } });
+  pill.world.displays = [FULL_HD, SECOND];
+  pill.movePointer({ x: 2000, y: 5 });
+  const widths: (number | undefined)[] = [];
+  const say = async (...requests: object[]) => {
+    for (const request of requests) {
+      await pill.call('size', request);
+      widths.push(pill.window.seen.shape?.width);
+    }
+  };
+  pill.sendHud('recording');
+  await say({ w: 271, h: 47 }, { w: 256, h: 42, settled: 'listen' });
+  pill.sendHud('processing');
+  await say({ w: 190, h: 38, settled: 'write' });
+  pill.sendHud('idle');
+  await say({ w: 202, h: 42 }, { w: 36, h: 8, settled: 'idle' });
+  expect(widths).toEqual([384, 384, 384, 384, 72]);
+  expect(pill.window.now.bounds).toEqual({ x: 480, y: 570, width: 960, height: 500 });
+});
+
 describe('the window that changes its size', () => {
   it('only grows during a dictation on macOS, and is tight again at rest', async () => {
     const pill = startPill({ platform: { id: 'darwin', sessionType: () => 'quartz', floatOverlay() {} } });
@@ -106,15 +127,6 @@ describe('the window that changes its size', () => {
     pill.sendHud('idle');
     await pill.call('size', { w: 36, h: 8 });
     expect(width()).toBe(120);
-  });
-
-  it('is never larger than the pill and its glow on Wayland, and stays on the primary display', async () => {
-    const pill = startPill({ platform: { id: 'linux', sessionType: () => 'wayland', floatOverlay() {} } });
-    pill.world.displays = [FULL_HD, SECOND];
-    pill.movePointer({ x: 2000, y: 5 });
-    await pill.call('size', { w: 36, h: 8 });
-    expect(pill.window.now.bounds).toEqual({ x: 924, y: 1026, width: 72, height: 44 });
-    expect(pill.window.seen.shape).toBeNull();
   });
 
   it('stays within its bounds', () => {

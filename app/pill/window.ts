@@ -33,6 +33,8 @@ const LAYERS: Partial<Record<PillState, string>> = {
   agent: 'agent',
 };
 
+const DICTATION: readonly PillState[] = ['recording', 'processing', 'done'];
+
 /** Where each layer settles, until the page has said so itself. */
 const SETTLED: Readonly<Record<string, Size>> = {
   listen: { width: 256, height: 42 },
@@ -50,10 +52,9 @@ const SETTLED: Readonly<Record<string, Size>> = {
  */
 type Regime = 'shaped' | 'growing' | 'fitting';
 
-function regimeOn(platform: string, onWayland: boolean, environment: NodeJS.ProcessEnv): Regime {
+function regimeOn(platform: string, environment: NodeJS.ProcessEnv): Regime {
   if (environment.MURVO_HUD_RESIZE === '1') return 'fitting';
-  // Wayland compositors know nothing of the cut, and would send it the clicks on what was cut away.
-  if (platform === 'linux') return onWayland ? 'growing' : 'shaped';
+  if (platform === 'linux') return 'shaped';
   return platform === 'darwin' ? 'growing' : 'fitting';
 }
 
@@ -64,9 +65,9 @@ const larger = (a: Size, b: Size): Size => ({
   height: Math.max(a.height, b.height),
 });
 
-export const padded = ({ width, height }: Size, least = LEAST): Size => ({
-  width: within(Math.round(width) + 2 * PAD, least.width, MOST.width),
-  height: within(Math.round(height) + 2 * PAD, least.height, MOST.height),
+export const padded = ({ width, height }: Size): Size => ({
+  width: within(Math.round(width) + 2 * PAD, LEAST.width, MOST.width),
+  height: within(Math.round(height) + 2 * PAD, LEAST.height, MOST.height),
 });
 
 /** At the bottom centre; where there is too little room, the window's left and top edges stay on the display. */
@@ -99,8 +100,7 @@ export function createPillWindow(ports: PillWindowPorts) {
   const { logger, platform, hudLastState } = ports;
   const { displays } = ports.shell;
   const onWayland = platform.id === 'linux' && platform.sessionType() === 'wayland';
-  const regime = regimeOn(platform.id, onWayland, process.env);
-  const room = (inner: Size) => padded(inner, onWayland ? AT_REST : LEAST);
+  const regime = regimeOn(platform.id, process.env);
   const settled = new Map(Object.entries(SETTLED));
   let current: ShellWindow | null = null;
   let size = regime === 'shaped' ? FIXED : FIRST;
@@ -140,7 +140,7 @@ export function createPillWindow(ports: PillWindowPorts) {
   }
 
   function measureMargin(): void {
-    margin = regime === 'shaped' && !displays.composited() ? 0 : PAD;
+    margin = regime === 'shaped' && !onWayland && !displays.composited() ? 0 : PAD;
   }
 
   /** The pill within the window, with so much room round it. */
@@ -162,6 +162,14 @@ export function createPillWindow(ports: PillWindowPorts) {
     const made = window();
     if (regime !== 'shaped' || !made || isCutAway) return;
     attempt("could not shape the pill's window", () => made.setShape(shape(), pressed()));
+  }
+
+  /** On Wayland a new cut shows for a frame, so a dictation has room for all its states from the start. */
+  function roomFor(state: PillState): Size | undefined {
+    const states: readonly PillState[] = onWayland && state === 'recording' ? DICTATION : [state];
+    return states
+      .map((each) => settled.get(LAYERS[each] ?? ''))
+      .reduce((all, one) => (all && one ? larger(all, one) : one));
   }
 
   /** A dictation starts where the pointer is; at rest the pill goes along with it. */
@@ -204,6 +212,7 @@ export function createPillWindow(ports: PillWindowPorts) {
     regime,
     /** Whatever the page leaves clear is black. */
     isFlat: () => margin === 0,
+    losesPointer: onWayland,
 
     createHudWindow(): void {
       const made = ports.shell.createWindow({
@@ -236,7 +245,7 @@ export function createPillWindow(ports: PillWindowPorts) {
 
     /** Before a state is sent, so that the pill never grows inside a window too small for it. */
     openFor(state: PillState): void {
-      const known = settled.get(LAYERS[state] ?? '');
+      const known = roomFor(state);
       if (!known || regime === 'fitting') return;
       // The margin that the page adds to its own requests.
       const wanted = { width: known.width * 1.04 + 4, height: known.height * 1.06 + 2 };
@@ -245,8 +254,8 @@ export function createPillWindow(ports: PillWindowPorts) {
         if (fits(opened, pill)) return;
         pill = larger(pill, opened);
         applyHudShape();
-      } else if (window() && !fits(room(wanted), size)) {
-        size = larger(size, room(wanted));
+      } else if (window() && !fits(padded(wanted), size)) {
+        size = larger(size, padded(wanted));
         positionHud();
       }
     },
@@ -260,11 +269,12 @@ export function createPillWindow(ports: PillWindowPorts) {
         settled.set(layer, { width, height: Math.max(16, height) });
       }
       if (regime === 'shaped') {
-        pill = { width: Math.max(20, width), height: Math.max(AT_REST.height, height) };
+        const next = { width: Math.max(20, width), height: Math.max(AT_REST.height, height) };
+        pill = onWayland && layer !== 'idle' ? larger(pill, next) : next;
         applyHudShape();
         return;
       }
-      const wanted = room({ width, height });
+      const wanted = padded({ width, height });
       const onlyGrows = regime === 'growing' && hudLastState() !== 'idle';
       const next = onlyGrows ? larger(size, wanted) : wanted;
       if (regime === 'growing' && next.width === size.width && next.height === size.height) return;

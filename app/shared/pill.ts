@@ -101,6 +101,8 @@ export interface PillBase {
   theme: 'light' | 'dark';
   /** Nothing mixes windows here: what the page leaves clear is black. */
   flat: boolean;
+  /** Nobody tells that the pointer has left for another program's window. */
+  losesPointer: boolean;
   /** The accelerator as stored, or "Mouse4", "Mouse5"; "" when unset. "held" are both Control keys, "none" no key at all. */
   hotkey: string;
   /** macOS only: the key as it is written there. */

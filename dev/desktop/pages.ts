@@ -74,6 +74,12 @@ async function connect(port: number, name: PageName): Promise<Ask> {
   };
 }
 
+/** Where a place on the page lies on the screen. The pill's may be seen through a smaller window, at its bottom centre. */
+const PLACES: Record<PageName, string> = {
+  main: '[screenX + across * (outerWidth / innerWidth), screenY + down * (outerWidth / innerWidth)]',
+  pill: '[screenX + outerWidth / 2 + across - innerWidth / 2, screenY + outerHeight + down - innerHeight]',
+};
+
 export function openPage(name: PageName, port: number, input: Input): Page {
   let connection: ReturnType<typeof connect> | undefined;
 
@@ -99,10 +105,10 @@ export function openPage(name: PageName, port: number, input: Input): Page {
       if (document.hidden || !box?.width || !box.height) return null;
       element.scrollIntoView({ block: 'nearest' });
       const { x, y, width, height } = element.getBoundingClientRect();
+      const [across, down] = [x + width / 2, y + height / 2];
       // Of a card that still unfolds, not all can be seen yet.
-      if (document.elementFromPoint(x + width / 2, y + height / 2) === document.body) return null;
-      const zoom = outerWidth / innerWidth;
-      return [screenX + (x + width / 2) * zoom, screenY + (y + height / 2) * zoom];
+      if (document.elementFromPoint(across, down) === document.body) return null;
+      return ${PLACES[name]};
     })()`;
     let last = '';
     const place = await until(`${selector} to stand still in the ${name} page`, async () => {

@@ -33,6 +33,8 @@ const SUBTITLES_CORNER = 24;
 const ENTER_MS = 260;
 const STEADY_AFTER_MS = 520;
 const COPIED_MS = 2400;
+const STILL_MS = 4000;
+const READING_MS = 15_000;
 const enteredFrom: readonly PageState[] = ['idle', 'hover', 'hub'];
 
 /** While it shrinks, a hand is still on its way to what it saw. */
@@ -72,6 +74,10 @@ export function createFrame(ports: FramePorts) {
   let left: { state: PageState; at: number } = { state, at: Number.NEGATIVE_INFINITY };
   let timers: number[] = [];
   let micOff = false;
+  let isPointerDoubted = false;
+  let isPointerLost = false;
+  let pointerPlace = '';
+  let stillness = 0;
   /** The layer that is drawn at the share of its size that the capsule has reached. */
   let scaled: { layer: HTMLElement; width: number; height: number } | null = null;
   let fitNow = '';
@@ -180,7 +186,28 @@ export function createFrame(ports: FramePorts) {
     state: () => state,
     /** At rest, what a press still means; null: the pill itself. */
     stillSeen: () => (performance.now() - left.at < STILL_SEEN_MS ? left.state : null),
-    isUnderPointer: () => pill.matches(':hover'),
+    isUnderPointer: () => !isPointerLost && pill.matches(':hover'),
+    doubtPointer(on: boolean): void {
+      isPointerDoubted = on;
+    },
+    /**
+     * Where nobody tells that the pointer leaves, one that is still for long counts as gone. False: it still is, and only the
+     * pill has moved beneath its last place.
+     */
+    pointerIsHere({ clientX, clientY }: MouseEvent, gone: () => void): boolean {
+      const place = `${clientX},${clientY}`;
+      if (isPointerLost && place === pointerPlace) return false;
+      isPointerLost = false;
+      pointerPlace = place;
+      clearTimeout(stillness);
+      if (!isPointerDoubted) return true;
+      const patience = isCard(state) || isPanel(state) ? READING_MS : STILL_MS;
+      stillness = window.setTimeout(() => {
+        isPointerLost = true;
+        gone();
+      }, patience);
+      return true;
+    },
     isOpen: () => isCard(state) || isPanel(state),
     go,
     target,

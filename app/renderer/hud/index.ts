@@ -81,16 +81,17 @@ function listenToPointer(): void {
   // Pointer events miss that the pointer leaves the window.
   pill.addEventListener('mouseenter', pointerCame);
   // It may have come to rest under the pointer.
-  pill.addEventListener('mousemove', () => {
-    if (frame.state() === 'idle' && frame.spring.arrived()) pointerCame();
+  pill.addEventListener('mousemove', (event) => {
+    if (frame.pointerIsHere(event, pointerLeft) && frame.state() === 'idle' && frame.spring.arrived()) pointerCame();
   });
-  pill.addEventListener('mouseleave', () => {
+  const pointerLeft = () => {
     if (frame.state() === 'hover') frame.go('idle');
     hub.left();
     languages.left();
     void call('hover', { over: frame.isOpen(), card: frame.isOpen(), chip: frame.state() === 'done' });
     pointerMoved();
-  });
+  };
+  pill.addEventListener('mouseleave', pointerLeft);
   pill.addEventListener('click', () => {
     if (!isResting(frame.state())) return;
     const seen = frame.stillSeen();

@@ -40,6 +40,7 @@ export function createStateHandler(ports: StatePorts): (message?: StateMessage) 
   function takeSurroundings(message: StateMessage): void {
     if (message.theme) document.documentElement.dataset.theme = message.theme === 'light' ? 'light' : 'dark';
     if (typeof message.flat === 'boolean') document.documentElement.classList.toggle('is-flat', message.flat);
+    if (typeof message.losesPointer === 'boolean') frame.doubtPointer(message.losesPointer);
     if (typeof message.muted === 'boolean') frame.mute(message.muted);
     if (message.lang) words.speak(message.lang);
     if (message.strings) {
