@@ -1,4 +1,5 @@
 import { html } from 'lit-html';
+import type { IconName } from '../core/icons';
 import type { U2 } from '../u2';
 
 /**
@@ -16,29 +17,39 @@ export function createWaylandNeeds({ engine, tr, ic, copyText, toast }: U2, redr
     toast(tr((await copyText(command)) ? 'Скопировано' : 'Не удалось скопировать'));
   }
 
-  const need = (why: string, command: string) => html`
-    <div class="row is-wide">
+  const need = (icon: IconName, why: string, command: string) => html`
+    <div class="row is-wide need">
+      ${ic(icon)}
       <span class="grow"><b class="tt">${tr(why)}</b><code class="ss">${command}</code></span>
       <button class="btn is-sm is-icon" data-tip=${tr('Копировать')} aria-label=${tr('Копировать')} @click=${() => copy(command)}>
         ${ic('copy')}
       </button>
     </div>`;
 
-  function missing() {
+  function rows() {
     const report = env();
-    if (!report) return [];
+    if (report?.session !== 'wayland') return [];
     const { canPaste, hasYdotool, needsInputGroup } = report;
     return [
       !canPaste &&
-        need('Чтобы текст вставлялся в другие программы', hasYdotool ? OPEN_DEVICE : 'sudo apt install ydotool'),
+        need(
+          'enter',
+          'Чтобы текст вставлялся в другие программы',
+          hasYdotool ? OPEN_DEVICE : 'sudo apt install ydotool',
+        ),
       needsInputGroup &&
-        need('Чтобы Ctrl Ctrl работали в любом окне — потом войдите в систему заново', 'sudo usermod -aG input $USER'),
-      need('Для своей кнопки — назначьте её этой команде в настройках системы', 'murvo --toggle'),
+        need(
+          'clock',
+          'Чтобы Ctrl Ctrl работали в любом окне — потом войдите в систему заново',
+          'sudo usermod -aG input $USER',
+        ),
+      need('mouse', 'Для своей кнопки — назначьте её этой команде в настройках системы', 'murvo --toggle'),
     ].filter(Boolean);
   }
 
   return {
     isWayland: () => env()?.session === 'wayland',
-    view: () => html`<div class="card needs">${missing()}</div>`,
+    rows,
+    view: () => html`<div class="card needs">${rows()}</div>`,
   };
 }

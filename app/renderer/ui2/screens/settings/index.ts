@@ -6,6 +6,7 @@ import { ask } from '../../../kit/ask';
 import type { IconName } from '../../core/icons';
 import { createScreen } from '../../core/screen';
 import { nativeName } from '../../home/dims';
+import { createWaylandNeeds } from '../../onboarding/wayland-needs';
 import type { Join } from '../../u2';
 import { createChoiceLists } from './choice-list';
 import { createFavouritesSheet } from './favourites';
@@ -52,6 +53,7 @@ export const joinSettings: Join = (u2) => {
   const lists = createChoiceLists(u2, () => screen.draw());
   const favourites = createFavouritesSheet(u2);
   const grants = createGrants(u2, redraw);
+  const wayland = createWaylandNeeds(u2, redraw);
   /** What takes its time, by the id of its button. */
   const busy = new Set<string>();
 
@@ -127,8 +129,12 @@ export const joinSettings: Join = (u2) => {
         <span class="kbd">${isCapturing ? '…' : u2.keyLabel(language.hotkeyLabel(stored)) || '—'}</span>
         ${tr(isCapturing ? 'Нажмите кнопку или сочетание' : 'Изменить')}
       </button>`;
-    const line = isCapturing ? '' : tr('Нажмите — и говорите в любом окне');
-    return row({ icon: 'mouse', title: tr('Кнопка'), line, control, height: isCapturing ? keyHeight : 0 });
+    const isDeaf = wayland.isWayland() && !stored?.startsWith('Mouse');
+    const line = isDeaf
+      ? 'На Wayland эта кнопка работает не везде — назначьте её команде murvo --toggle в настройках системы'
+      : 'Нажмите — и говорите в любом окне';
+    const height = isCapturing ? keyHeight : 0;
+    return row({ icon: 'mouse', title: tr('Кнопка'), line: isCapturing ? '' : tr(line), control, height });
   }
 
   function holding() {
@@ -260,6 +266,7 @@ export const joinSettings: Join = (u2) => {
     return card(
       'Компьютер',
       grants.rows().map(row),
+      wayland.rows(),
       row({
         icon: 'upload',
         title: tr('Обновления'),
