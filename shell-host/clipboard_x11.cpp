@@ -101,6 +101,8 @@ public:
         compositor->flush();
     }
 
+    bool isOurs() const override { return own != nullptr; }
+
     QStringList formats() const override { return own ? own->clip->formats() : offered; }
 
     void read(const QString &format, std::function<void(QByteArray)> done) override {

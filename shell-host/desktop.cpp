@@ -31,6 +31,7 @@ const QHash<QString, Desktop::Operation> Desktop::operations{
     {"writeClipboard", &Desktop::writeClipboard},
     {"readClipboard", &Desktop::readClipboard},
     {"writeSelection", &Desktop::writeSelection},
+    {"timesTaken", &Desktop::timesTaken},
     {"openDialog", &Desktop::openDialog},
     {"popUpMenu", &Desktop::popUpMenu},
     {"setTray", &Desktop::setTray},
@@ -175,6 +176,9 @@ void Desktop::setDark(bool now) {
 /// every window.
 class Clip : public QMimeData {
 public:
+    /// Counts over all of them.
+    static inline int timesTaken = 0;
+
     QStringList formats() const override {
         QStringList all = QMimeData::formats();
         if (all.contains(PNG)) all << PICTURE;
@@ -183,6 +187,7 @@ public:
 
 protected:
     QVariant retrieveData(const QString &format, QMetaType type) const override {
+        timesTaken++;
         if (format == PICTURE) return QImage::fromData(data(PNG));
         return QMimeData::retrieveData(format, type);
     }
@@ -226,6 +231,13 @@ void Desktop::readClipboard(const QJsonObject &request, const QByteArray &) {
     buffer.open(QIODevice::WriteOnly);
     data->imageData().value<QImage>().save(&buffer, "PNG");
     link.reply(request, {}, png);
+}
+
+/// Nothing where that can't be known, or when somebody else has copied since.
+void Desktop::timesTaken(const QJsonObject &request, const QByteArray &) {
+    const bool ours = clipboard ? clipboard->isOurs()
+                                : QGuiApplication::platformName() == "xcb" && QGuiApplication::clipboard()->ownsClipboard();
+    link.reply(request, ours ? QJsonValue(Clip::timesTaken) : QJsonValue());
 }
 
 /// Answered, so that the program knows when it may be pasted.

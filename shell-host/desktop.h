@@ -37,6 +37,7 @@ private:
     void writeClipboard(const QJsonObject &, const QByteArray &);
     void readClipboard(const QJsonObject &, const QByteArray &);
     void writeSelection(const QJsonObject &, const QByteArray &);
+    void timesTaken(const QJsonObject &, const QByteArray &);
     void openDialog(const QJsonObject &, const QByteArray &);
     void popUpMenu(const QJsonObject &, const QByteArray &);
     void setTray(const QJsonObject &, const QByteArray &);

@@ -6,6 +6,11 @@ import type { HeldClip } from './clip-host';
 
 const READ_TIMEOUT_MS = 300;
 const RESTORE_AFTER_MS = 1200;
+/** A program that is busy comes to its keys late, and pastes what is on the clipboard by then. */
+const TAKEN_WITHIN_MS = 10_000;
+/** Less for the next text. Its window may be another one. */
+const NEXT_WITHIN_MS = 3000;
+const TAKEN_PAUSE_MS = 50;
 const ARRIVAL_CHECKS = 15;
 const ARRIVAL_PAUSE_MS = 20;
 /** Together they outlast the restart of a window host that died. */
@@ -24,6 +29,8 @@ export interface CarrierPorts {
   readClipboardText(timeoutMs: number): Promise<string | null>;
   /** Keeps what is there in all its forms. Null: only its text can be had, or nothing. */
   holdClip(timeoutMs: number): Promise<HeldClip | null>;
+  /** How often other programs have fetched our clip; null when that can't be known. */
+  timesTaken(): Promise<number | null>;
   /** The program's own write, which the clipboard watch passes by. */
   writeOwnClipboard(content: ClipboardContent): void;
   settings(): { readonly restoreClipboard: boolean };
@@ -39,6 +46,8 @@ export interface Delivery {
   written?(): string;
   /** What has to happen between the clipboard and the keys. May come twice. */
   prepare?(written: string): Promise<void>;
+  /** The window fetches the clip: the keys are those for a paste. */
+  pastes?(): boolean;
   /** The method "clipboard" leaves the text there. */
   sendKeys(written: string): Promise<InputResult>;
 }
@@ -65,6 +74,15 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   /** The person's clip, and the text of ours that stands in its place until it is given back. */
   let due: { text: string; before: PersonsClip } | null = null;
   let turn = Promise.resolve();
+  /** Fulfilled when the window has fetched what it was told to paste last. */
+  let taken = Promise.resolve();
+
+  const timesTaken = () => ports.timesTaken().catch(() => null);
+
+  async function untilTaken(before: number): Promise<void> {
+    const end = Date.now() + TAKEN_WITHIN_MS;
+    while (Date.now() < end && (await timesTaken()) === before) await pause(TAKEN_PAUSE_MS);
+  }
 
   /** The next one waits until the window has had time to fetch what it was told to paste. */
   async function inTurn<T>(work: () => Promise<T>): Promise<T> {
@@ -77,7 +95,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     try {
       return await work();
     } finally {
-      setTimeout(end, PASTE_DELAY_MS);
+      void Promise.all([pause(PASTE_DELAY_MS), Promise.race([taken, pause(NEXT_WITHIN_MS)])]).then(end);
     }
   }
 
@@ -141,7 +159,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   function giveBackLater(): void {
     const mine = due;
     if (!mine) return;
-    setTimeout(async () => {
+    void Promise.all([pause(RESTORE_AFTER_MS), taken]).then(async () => {
       if (due !== mine) return;
       const { text, held } = mine.before;
       const before = (await held?.()) ?? { text };
@@ -154,7 +172,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
         await hasArrived(text);
       }
       if (due === mine) due = null;
-    }, RESTORE_AFTER_MS);
+    });
   }
 
   return {
@@ -164,7 +182,9 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
         let result: InputResult;
         do {
           written = await prepared(text, delivery);
+          const before = delivery.pastes?.() ? await timesTaken() : null;
           result = written === null ? NOT_TAKEN : await delivery.sendKeys(written);
+          taken = result.ok && before !== null ? untilTaken(before) : Promise.resolve();
         } while (result.isHeldBack);
         if (result.ok && result.method !== 'clipboard') {
           giveBackLater();

@@ -39,7 +39,7 @@ export interface InsertionPorts
   handleUnauthorized(token: string): void;
   systemClipboard: Pick<
     Clipboard,
-    'readText' | 'formats' | 'read' | 'onCopied' | 'write' | 'writeText' | 'writeSelection'
+    'readText' | 'formats' | 'read' | 'onCopied' | 'write' | 'writeText' | 'writeSelection' | 'timesTaken'
   >;
 }
 
@@ -73,6 +73,7 @@ export function createInsertion(ports: InsertionPorts) {
     wakeReader: wake,
     readClipboardText,
     holdClip,
+    timesTaken: systemClipboard.timesTaken,
     writeOwnClipboard: (content) => clips.writeOwnClipboard(content),
   });
   // Past the carrier, an insertion would give an older clip back over it.

@@ -16,6 +16,9 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     program: '',
     window: 1,
     swallowsKeys: false,
+    /** How long it takes to come to the keys. */
+    busyFor: 100,
+    timesTaken: null as number | null,
     touches: 0,
     keysWork: true,
     /** Chords that come just when the person presses something. */
@@ -29,7 +32,10 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     if (!desk.keysWork) return { ok: false, method: 'none', error: 'no way' };
     if (desk.collisions-- > 0) return { ok: false, method: 'xtest', isHeldBack: true };
     desk.chords.push(`${keys} at ${Date.now() - 1_000_000}`);
-    setTimeout(() => desk.editor.push(desk.clip), 100);
+    setTimeout(() => {
+      desk.editor.push(desk.clip);
+      if (desk.timesTaken !== null) desk.timesTaken += 1;
+    }, desk.busyFor);
     return { ok: true, method: 'xtest' };
   };
   const focusedWindowClass = vi.fn(async () => desk.cls);
@@ -39,6 +45,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
   const clipboard = createClipboardCarrier({
     readClipboardText: async () => desk.clip,
     async wakeReader() {},
+    timesTaken: async () => desk.timesTaken,
     async holdClip() {
       const { clip, formats } = desk;
       return formats ? async () => ({ ...(clip && { text: clip }), formats }) : null;
@@ -159,6 +166,15 @@ it('keeps the text when the person copies just that right after it was pasted', 
   void copy('hello');
   await vi.runAllTimersAsync();
   expect(desk.clip).toBe('hello');
+});
+
+it('gives the clip back, and brings the next text, only when a busy window has fetched the first', async () => {
+  const { desk, insertion } = desktop();
+  Object.assign(desk, { busyFor: 2500, timesTaken: 0 });
+  void insertion.insert('hello');
+  void insertion.insert('there');
+  await vi.runAllTimersAsync();
+  expect(desk).toMatchObject({ editor: ['hello', 'there'], clip: 'mine' });
 });
 
 it('tries again when the person presses a key that very moment', async () => {

@@ -65,6 +65,7 @@ export function createTextInsertion(ports: InsertionPorts) {
         const sinceKeyUp = keyUp === 0 ? PASTE_DELAY_MS : Date.now() - keyUp;
         await pause(Math.max(PASTE_SETTLE_MIN_MS, PASTE_DELAY_MS - sinceKeyUp));
       },
+      pastes: () => chord !== PASTE_SELECTION,
       async sendKeys() {
         const result = await platform.sendChord(chord);
         if (result.ok) pastedAt = Date.now();

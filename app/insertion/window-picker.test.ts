@@ -55,6 +55,7 @@ function picker({ panes = [] as string[], focused = '33554435', clients = CLIENT
     clipboard: createClipboardCarrier({
       readClipboardText: async () => desk.clip,
       wakeReader: async () => {},
+      timesTaken: async () => null,
       holdClip: async () => null,
       writeOwnClipboard: ({ text = '' }) => {
         desk.clip = text;

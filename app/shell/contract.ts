@@ -347,6 +347,8 @@ export interface Clipboard {
   read(format: string): Promise<Uint8Array>;
   /** Somebody has copied something. On Wayland not every copy is told. */
   onCopied(listener: () => void): Stop;
+  /** How often other programs have fetched what was written. Null: that can't be known, or somebody has copied since. */
+  timesTaken(): Promise<number | null>;
   /** What is selected, which X11 keeps beside the clipboard. Fulfilled when it is there to be pasted. */
   writeSelection(text: string): Promise<void>;
 }

@@ -29,6 +29,10 @@ export function createClipboard(host: Host, pictures: Pictures, failed: (error: 
     },
     read,
     onCopied: (listener) => events.on('copied', listener),
+    async timesTaken() {
+      const { value } = await host.ask({ do: 'timesTaken' });
+      return typeof value === 'number' ? value : null;
+    },
     async writeSelection(text) {
       await host.ask({ do: 'writeSelection', text });
     },

@@ -59,6 +59,7 @@ function program() {
   const clipboard = createClipboardCarrier({
     readClipboardText: () => written.then(() => pasted()),
     wakeReader: async () => {},
+    timesTaken: async () => null,
     holdClip: async () => null,
     writeOwnClipboard: ({ text = '' }) => {
       written = copy(text);
