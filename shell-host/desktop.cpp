@@ -233,11 +233,11 @@ void Desktop::readClipboard(const QJsonObject &request, const QByteArray &) {
     link.reply(request, {}, png);
 }
 
-/// Nothing where that can't be known, or when somebody else has copied since.
+/// Nothing where that can't be known.
 void Desktop::timesTaken(const QJsonObject &request, const QByteArray &) {
-    const bool ours = clipboard ? clipboard->isOurs()
-                                : QGuiApplication::platformName() == "xcb" && QGuiApplication::clipboard()->ownsClipboard();
-    link.reply(request, ours ? QJsonValue(Clip::timesTaken) : QJsonValue());
+    if (!clipboard && QGuiApplication::platformName() != "xcb") return link.reply(request, {});
+    const bool ours = clipboard ? clipboard->isOurs() : QGuiApplication::clipboard()->ownsClipboard();
+    link.reply(request, QJsonObject{{"times", Clip::timesTaken}, {"isOurs", ours}});
 }
 
 /// Answered, so that the program knows when it may be pasted.

@@ -368,6 +368,17 @@ describe('a final answer', () => {
     expect(rig.hud()).toEqual({ state: 'idle' });
   });
 
+  it('that left the recording to the person is shown again after an older one has gone by itself', async () => {
+    const { rig } = start([new ApiError(429, 'too many'), new ApiError(503, 'busy'), words('First')]);
+    for (let take = 0; take < 2; take++) {
+      await (await say(rig)).reply;
+      await pass(500);
+    }
+    await rig.resendKept('the health poll');
+    await pass(10_000);
+    expect([onDisk(), rig.hud()]).toMatchObject([1, { state: 'error', kept: true }]);
+  });
+
   it('that left the recording to the person is asked about once a later one has gone by itself', async () => {
     const { rig } = start([new ApiError(503, 'busy'), new ApiError(429, 'too many'), words('Second'), words('First')]);
     for (let take = 0; take < 2; take++) {

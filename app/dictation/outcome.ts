@@ -112,11 +112,12 @@ export function createOutcome(ports: OutcomePorts) {
   /** The next dictation takes the pill, and Retry with it. */
   async function offerAgain(failure: Failed): Promise<void> {
     const mine = line;
+    const newest = takes.newest();
     const isShown = () => line === mine && pill.hudLastState() === 'error';
     await until(() => !isShown() || ports.keptForRetry() === null);
     // Somebody else is signed in, or nobody.
     if (isShown()) return rest();
-    if (takes.isBusy() && !heldBack) void showLater(failure);
+    if (takes.newest() > newest && !heldBack) void showLater(failure);
   }
 
   /** While somebody speaks, the pill says that they are heard. */

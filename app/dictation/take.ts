@@ -56,6 +56,8 @@ export function createTakes() {
 
   return {
     open: () => open,
+    /** The number of the newest, whatever has become of it. */
+    newest: () => count,
     begin(owner: string | null): Take {
       open = create('opening', owner);
       return open;

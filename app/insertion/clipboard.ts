@@ -1,7 +1,7 @@
 import { PASTE_DELAY_MS } from '../core/constants';
 import { pause } from '../core/pause';
 import type { InputResult } from '../platform/contract';
-import type { ClipboardContent } from '../shell/contract';
+import type { Clipboard, ClipboardContent } from '../shell/contract';
 import type { HeldClip } from './clip-host';
 
 const READ_TIMEOUT_MS = 300;
@@ -29,8 +29,7 @@ export interface CarrierPorts {
   readClipboardText(timeoutMs: number): Promise<string | null>;
   /** Keeps what is there in all its forms. Null: only its text can be had, or nothing. */
   holdClip(timeoutMs: number): Promise<HeldClip | null>;
-  /** How often other programs have fetched our clip; null when that can't be known. */
-  timesTaken(): Promise<number | null>;
+  timesTaken: Clipboard['timesTaken'];
   /** The program's own write, which the clipboard watch passes by. */
   writeOwnClipboard(content: ClipboardContent): void;
   settings(): { readonly restoreClipboard: boolean };
@@ -51,6 +50,8 @@ export interface Delivery {
   /** The method "clipboard" leaves the text there. */
   sendKeys(written: string): Promise<InputResult>;
 }
+
+type Fate = 'taken' | 'replaced';
 
 interface PersonsClip {
   text: string;
@@ -74,15 +75,10 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   /** The person's clip, and the text of ours that stands in its place until it is given back. */
   let due: { text: string; before: PersonsClip } | null = null;
   let turn = Promise.resolve();
-  /** Fulfilled when the window has fetched what it was told to paste last. */
-  let taken = Promise.resolve();
+  /** What has become of the text that a window was told to paste last. */
+  let fate: Promise<Fate> = Promise.resolve('taken');
 
   const timesTaken = () => ports.timesTaken().catch(() => null);
-
-  async function untilTaken(before: number): Promise<void> {
-    const end = Date.now() + TAKEN_WITHIN_MS;
-    while (Date.now() < end && (await timesTaken()) === before) await pause(TAKEN_PAUSE_MS);
-  }
 
   /** The next one waits until the window has had time to fetch what it was told to paste. */
   async function inTurn<T>(work: () => Promise<T>): Promise<T> {
@@ -95,7 +91,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     try {
       return await work();
     } finally {
-      void Promise.all([pause(PASTE_DELAY_MS), Promise.race([taken, pause(NEXT_WITHIN_MS)])]).then(end);
+      void Promise.all([pause(PASTE_DELAY_MS), Promise.race([fate, pause(NEXT_WITHIN_MS)])]).then(end);
     }
   }
 
@@ -156,10 +152,36 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     return null;
   }
 
+  async function learnFate(written: string, before: number): Promise<Fate> {
+    for (const end = Date.now() + TAKEN_WITHIN_MS; Date.now() < end; await pause(TAKEN_PAUSE_MS)) {
+      const now = await timesTaken();
+      if (now?.times !== before) break;
+      if (now.isOurs) continue;
+      const found = await read();
+      // A clipboard manager has only made it its own.
+      return found === null || isSame(found, written) ? 'taken' : 'replaced';
+    }
+    return 'taken';
+  }
+
+  async function deliver(text: string, delivery: Delivery) {
+    for (;;) {
+      const written = await prepared(text, delivery);
+      if (written === null) return { written, result: NOT_TAKEN };
+      const before = delivery.pastes?.() ? await timesTaken() : null;
+      const result = await delivery.sendKeys(written);
+      if (result.isHeldBack) continue;
+      fate = before && hasLeft(result) ? learnFate(written, before.times) : Promise.resolve('taken');
+      if ((await Promise.race([fate, pause(PASTE_DELAY_MS)])) !== 'replaced') return { written, result };
+      // Somebody has copied something in the very moment of the keys, and the window pastes that.
+      await pause(PASTE_DELAY_MS);
+    }
+  }
+
   function giveBackLater(): void {
     const mine = due;
     if (!mine) return;
-    void Promise.all([pause(RESTORE_AFTER_MS), taken]).then(async () => {
+    void Promise.all([pause(RESTORE_AFTER_MS), fate]).then(async () => {
       if (due !== mine) return;
       const { text, held } = mine.before;
       const before = (await held?.()) ?? { text };
@@ -178,15 +200,8 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   return {
     carry: (text, delivery) =>
       inTurn(async () => {
-        let written: string | null;
-        let result: InputResult;
-        do {
-          written = await prepared(text, delivery);
-          const before = delivery.pastes?.() ? await timesTaken() : null;
-          result = written === null ? NOT_TAKEN : await delivery.sendKeys(written);
-          taken = result.ok && before !== null ? untilTaken(before) : Promise.resolve();
-        } while (result.isHeldBack);
-        if (result.ok && result.method !== 'clipboard') {
+        const { written, result } = await deliver(text, delivery);
+        if (hasLeft(result)) {
           giveBackLater();
         } else {
           due = null;
@@ -206,6 +221,9 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       }),
   };
 }
+
+/** For a window, that is. */
+const hasLeft = ({ ok, method }: InputResult) => ok && method !== 'clipboard';
 
 /** Some systems store line breaks in their own way. */
 const isSame = (one: string, other: string) => one.replace(/\r\n?/g, '\n') === other.replace(/\r\n?/g, '\n');

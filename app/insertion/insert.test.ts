@@ -19,6 +19,8 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     /** How long it takes to come to the keys. */
     busyFor: 100,
     timesTaken: null as number | null,
+    /** By the person, meanwhile. */
+    copied: '',
     touches: 0,
     keysWork: true,
     /** Chords that come just when the person presses something. */
@@ -34,7 +36,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     desk.chords.push(`${keys} at ${Date.now() - 1_000_000}`);
     setTimeout(() => {
       desk.editor.push(desk.clip);
-      if (desk.timesTaken !== null) desk.timesTaken += 1;
+      if (desk.timesTaken !== null && desk.clip !== desk.copied) desk.timesTaken += 1;
     }, desk.busyFor);
     return { ok: true, method: 'xtest' };
   };
@@ -45,7 +47,8 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
   const clipboard = createClipboardCarrier({
     readClipboardText: async () => desk.clip,
     async wakeReader() {},
-    timesTaken: async () => desk.timesTaken,
+    timesTaken: async () =>
+      desk.timesTaken === null ? null : { times: desk.timesTaken, isOurs: desk.clip !== desk.copied },
     async holdClip() {
       const { clip, formats } = desk;
       return formats ? async () => ({ ...(clip && { text: clip }), formats }) : null;
@@ -175,6 +178,15 @@ it('gives the clip back, and brings the next text, only when a busy window has f
   void insertion.insert('there');
   await vi.runAllTimersAsync();
   expect(desk).toMatchObject({ editor: ['hello', 'there'], clip: 'mine' });
+});
+
+it('brings the text after all when something else was pasted in its place', async () => {
+  const { desk, insertion } = desktop();
+  Object.assign(desk, { timesTaken: 0, copied: 'newer' });
+  void insertion.insert('hello');
+  await copyAfter(40, 'newer')(desk);
+  await vi.runAllTimersAsync();
+  expect(desk).toMatchObject({ editor: ['newer', 'hello'], clip: 'newer' });
 });
 
 it('tries again when the person presses a key that very moment', async () => {

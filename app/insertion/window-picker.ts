@@ -175,6 +175,7 @@ export function createWindowPicker(ports: WindowPickerPorts) {
               }
               await pause(PASTE_DELAY_MS);
             },
+            pastes: () => chord !== PASTE_SELECTION,
             sendKeys: () => platform.sendChord(chord),
           };
         },

@@ -335,6 +335,13 @@ export interface ClipboardContent {
   formats?: Readonly<Record<string, string | Uint8Array>>;
 }
 
+export interface TimesTaken {
+  /** How often other programs have fetched what this one wrote, over the run. */
+  times: number;
+  /** Nobody has copied since. */
+  isOurs: boolean;
+}
+
 /**
  * Writes are served by the window process, also while this one is busy. Reads wait for the owner, so they are promises.
  */
@@ -347,8 +354,8 @@ export interface Clipboard {
   read(format: string): Promise<Uint8Array>;
   /** Somebody has copied something. On Wayland not every copy is told. */
   onCopied(listener: () => void): Stop;
-  /** How often other programs have fetched what was written. Null: that can't be known, or somebody has copied since. */
-  timesTaken(): Promise<number | null>;
+  /** Null where that can't be known. */
+  timesTaken(): Promise<TimesTaken | null>;
   /** What is selected, which X11 keeps beside the clipboard. Fulfilled when it is there to be pasted. */
   writeSelection(text: string): Promise<void>;
 }
