@@ -12,10 +12,12 @@ export function createVoice() {
 
   return {
     push(now: number, level: number): void {
-      if (now - pushedAt < STEP_MS) return;
+      const late = now - pushedAt - STEP_MS;
+      if (late < 0) return;
       samples.pop();
       samples.unshift(level);
-      pushedAt = now;
+      // On a beat of their own: on that of the frames they would halt before each push.
+      pushedAt = late < STEP_MS ? now - late : now;
     },
     clear(): void {
       samples.fill(0);
