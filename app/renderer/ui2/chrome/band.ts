@@ -3,11 +3,11 @@ import type { Join } from '../u2';
 
 /** Says in the title bar that the service is out of reach, and what works all the same. */
 export const joinBand: Join = (u2) => {
-  const { engine, tr, ic } = u2;
+  const { tr, ic } = u2;
   let isOffline = false;
 
   const comfort = () =>
-    engine.recording.samples.hearsLocally()
+    u2.earLocal()
       ? tr('Диктовка работает на этом компьютере · пробую снова')
       : tr('Пробую снова каждые несколько секунд');
 
