@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html';
 import type { Activity, Insights } from '../../../../shared/journal';
 import { MURVO_SPEAK } from '../../../../shared/languages';
 import { shares } from '../../../kit/shares';
+import { walkList } from '../../../kit/walk';
 import type { IconName } from '../../core/icons';
 import type { U2 } from '../../u2';
 import type { FrequentPhrase, PeriodCounts } from './counts';
@@ -210,10 +211,10 @@ export function createNumbers(u2: U2) {
         <p class="cap">${counted ? tr('Что Murvo сделал %1', during(counted)) : tr('Что Murvo сделал')}</p>
         <span class="count">${tr('наведите — что это')}</span>
       </header>
-      <ul>
+      <ul @keydown=${(event: KeyboardEvent) => walkList(event, { row: 'li', isFlowing: true })}>
         ${(counted ? periodDeeds(counted.did) : allTimeDeeds(insights)).map(
-          ({ icon, value, label, meaning }) => html`
-            <li>${ic(icon)}<b class="num">${value}</b><span>${tr(label)}</span><em>${tr(meaning)}</em></li>`,
+          ({ icon, value, label, meaning }, at) => html`
+            <li tabindex=${at === 0 ? 0 : -1}>${ic(icon)}<b class="num">${value}</b><span>${tr(label)}</span><em>${tr(meaning)}</em></li>`,
         )}
       </ul>
     </section>`;
