@@ -170,8 +170,8 @@ describe('sending keys', () => {
     vi.stubEnv('YDOTOOL_SOCKET', socket);
     const { platform } = adapter();
     const canPaste = () => platform.environment({ globalKeysActive: false }).canPaste;
-    tool('ydotool');
-    await platform.sendChord('ctrl+v');
+    tool('ydotool', '[ "$1" = --help ]');
+    expect(await platform.sendChord('ctrl+v')).toMatchObject({ ok: false, error: 'ydotoold is not running' });
     expect(canPaste()).toBe(false);
     writeFileSync(socket, '');
     expect(canPaste()).toBe(true);

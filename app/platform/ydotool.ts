@@ -91,21 +91,23 @@ export function createYdotool(x11Input: Pick<X11Input, 'chordKeycodes'>) {
 
   async function send(method: string, args: string[], options?: RunOptions): Promise<InputResult> {
     const { ok, error } = await run('ydotool', args, options);
-    return { ok, method, error };
+    if (ok || isReady()) return { ok, method, error };
+    // It says no more than that it has ended.
+    return { ok, method, error: takesCodes ? 'ydotoold is not running' : `ydotool may not write to ${DEVICE}` };
+  }
+
+  /** It may open its device, or its service does that for it. Newer versions know the second way alone. */
+  function isReady(): boolean {
+    if (!hasBinary('ydotool')) return false;
+    if (takesCodes === undefined) void askVersion();
+    const { YDOTOOL_SOCKET, XDG_RUNTIME_DIR = '/tmp' } = process.env;
+    const sockets = YDOTOOL_SOCKET ? [YDOTOOL_SOCKET] : [XDG_RUNTIME_DIR, '/tmp'].map((at) => path.join(at, SOCKET));
+    return sockets.some(mayWrite) || (takesCodes !== true && mayWrite(DEVICE));
   }
 
   return {
     isThere: () => hasBinary('ydotool'),
-
-    /** It may open its device, or its service does that for it. Newer versions know the second way alone. */
-    isReady(): boolean {
-      if (!hasBinary('ydotool')) return false;
-      if (takesCodes === undefined) void askVersion();
-      const { YDOTOOL_SOCKET, XDG_RUNTIME_DIR = '/tmp' } = process.env;
-      const sockets = YDOTOOL_SOCKET ? [YDOTOOL_SOCKET] : [XDG_RUNTIME_DIR, '/tmp'].map((at) => path.join(at, SOCKET));
-      return sockets.some(mayWrite) || (takesCodes !== true && mayWrite(DEVICE));
-    },
-
+    isReady,
     press: async (chord: YdotoolChord) => send('ydotool', ['key', ...keysOf(chord, await askVersion())]),
     async type(text: string, timeoutMs: number): Promise<InputResult> {
       const method = 'ydotool-type';
