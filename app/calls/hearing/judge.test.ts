@@ -17,9 +17,9 @@ it('asks no detector about a hiss that goes on and on, but lets it hear what cam
   });
   async function hear(sound: Float32Array) {
     asked.length = 0;
-    for (let at = 0; at < sound.length; at += RATE / 8) {
-      cutter.push(sound.subarray(at, at + RATE / 8));
-      judge(sound.subarray(at, at + RATE / 8));
+    for (let at = 0; at < sound.length; at += RATE / 10) {
+      cutter.push(sound.subarray(at, at + RATE / 10));
+      judge(sound.subarray(at, at + RATE / 10));
       await immediate();
     }
     return asked.reduce((sum, windows) => sum + windows, 0) * (WINDOW / RATE);

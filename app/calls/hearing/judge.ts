@@ -16,11 +16,11 @@ const LONG_QUIET = (2 * RATE) / WINDOW;
 const STEADY = 16;
 const LOUDER = 1.4;
 
-/** Silence, a hiss or a hum: of so many stretches, an eighth of a second each, the loudest is hardly louder than any. */
-const EVEN_STRETCHES = 12;
+/** Silence, a hiss or a hum: of so many stretches, a tenth of a second each, the loudest is hardly louder than any. */
+const EVEN_STRETCHES = 15;
 const HARDLY = 1.2;
 /** With so many of them a detector begins again, to know what plays. */
-const LEAD = 4;
+const LEAD = 5;
 
 /** Tells of each stretch of sound whether it goes on like those before it, as no voice does. */
 function createEvenness(): (sound: Float32Array) => boolean {

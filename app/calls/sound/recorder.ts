@@ -12,7 +12,7 @@ export interface RecorderPorts {
   changed(): void;
 }
 
-const READ_EVERY_MS = 125;
+const READ_EVERY_MS = 100;
 const RESTART_AFTER_MS = 1500;
 const MOST_RESTARTS = 5;
 /** Behind one that ran as long as this, the trouble is a new one: a headset may drop out all through a long call. */
