@@ -163,7 +163,9 @@ export function createOutcome(ports: OutcomePorts) {
 
   /** Gives the time from the key-up to the text in its place; 0 without one. */
   function dictationFinished(take: Take, ending: Written | Failed): number {
-    const pastedAt = ending.ok && ending.paste?.ok ? ports.pastedAt() : 0;
+    const paste = ending.ok ? ending.paste : null;
+    // One that was left on the clipboard is in no place yet.
+    const pastedAt = paste?.ok && paste.method !== 'clipboard' ? ports.pastedAt() : 0;
     const inPlaceAt = pastedAt >= take.endedAt ? pastedAt : null;
     const result = ending.ok ? 'ok' : `failed${ending.error ? `: ${ending.error}` : ''}`;
     const inPlace = inPlaceAt ? `; the text was in place after ${inPlaceAt - take.endedAt}ms` : '';

@@ -10,7 +10,7 @@ const RESTORE_AFTER_MS = 1200;
 const TAKEN_WITHIN_MS = 10_000;
 /** Less for the next text. Its window may be another one. */
 const NEXT_WITHIN_MS = 3000;
-const TAKEN_PAUSE_MS = 50;
+const LONGEST_NAP_MS = 100;
 const ARRIVAL_CHECKS = 15;
 const ARRIVAL_PAUSE_MS = 20;
 /** Together they outlast the restart of a window host that died. */
@@ -153,7 +153,10 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   }
 
   async function learnFate(written: string, before: number): Promise<Fate> {
-    for (const end = Date.now() + TAKEN_WITHIN_MS; Date.now() < end; await pause(TAKEN_PAUSE_MS)) {
+    const end = Date.now() + TAKEN_WITHIN_MS;
+    for (let nap = 5; Date.now() < end; nap = Math.min(LONGEST_NAP_MS, 2 * nap)) {
+      // Most windows fetch it within a few of these.
+      await pause(nap);
       const now = await timesTaken();
       if (now?.times !== before) break;
       if (now.isOurs) continue;

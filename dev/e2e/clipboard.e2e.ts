@@ -6,7 +6,7 @@ import { expect, vi } from 'vitest';
 import { pause } from '../../app/core/pause';
 import { createClipboardReader } from '../../app/insertion/clip-host';
 import { createShellReader } from '../../app/insertion/clip-shell';
-import { copy } from '../desktop/clipboard';
+import { copied, copy } from '../desktop/clipboard';
 import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
 
@@ -86,6 +86,22 @@ test.for([
     );
   },
 );
+
+test('a busy program gets the text too, and not the clip before it', async ({ desktop, murvo }) => {
+  const { session } = desktop;
+  await murvo.start();
+  const editor = await desktop.openEditor();
+  await copy(session, 'mine');
+  await editor.focus();
+  const program = Number(await session.run('xdotool', ['getwindowpid', editor.window]));
+  process.kill(program, 'SIGSTOP');
+  expect(await murvo.main.evaluate('murvo.insertText("hello")')).toEqual({ ok: true });
+  await pause(2000);
+  process.kill(program, 'SIGCONT');
+  await until('the text', editor.text);
+  expect(await editor.text()).toBe('hello');
+  await until('the person’s own copy', async () => (await copied(session)) === 'mine');
+});
 
 test('what is copied anywhere is in the history until it is forgotten', async ({ desktop, murvo }) => {
   await murvo.start();
