@@ -91,6 +91,8 @@ export function createYdotool(x11Input: Pick<X11Input, 'chordKeycodes'>) {
 
   async function send(method: string, args: string[], options?: RunOptions): Promise<InputResult> {
     const { ok, error } = await run('ydotool', args, options);
+    // The other version may have been installed meanwhile.
+    if (!ok) asked = undefined;
     if (ok || isReady()) return { ok, method, error };
     // It says no more than that it has ended.
     return { ok, method, error: takesCodes ? 'ydotoold is not running' : `ydotool may not write to ${DEVICE}` };
