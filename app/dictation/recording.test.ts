@@ -80,6 +80,15 @@ describe('a press', () => {
     expect(rig.sounds).toHaveLength(1);
   });
 
+  it('that was over before the microphone was open is not passed over in silence', async () => {
+    const rig = start();
+    void rig.recording.beginRecording();
+    await pass(1500);
+    rig.recording.endRecording();
+    rig.requests['rec-empty'](undefined);
+    expect(rig.hud()).toEqual({ state: 'notice', notice: 'hudReplyNothing' });
+  });
+
   it('does not count from the microphone of a tap before it', async () => {
     const rig = start();
     void rig.recording.beginRecording();
