@@ -27,6 +27,14 @@ const play = (...stretches: [seconds: number, level: number][]) =>
 const VOICE = 0.2;
 const ROOM = 0.001;
 
+it('makes no piece of a voice that is taken back', () => {
+  const { cutter, pieces } = startCutter({ isJudged: true });
+  cutter.push(new Float32Array(3 * RATE).fill(0.1));
+  const [quiet, voice] = [new Array(20).fill(false), new Array(6).fill(true)];
+  cutter.judge([...quiet, ...voice, null, ...quiet, ...voice, ...quiet]);
+  expect(pieces.map(({ id }) => id)).toEqual([2]);
+});
+
 describe('with a detector that tells of all a fifth of a second late', () => {
   it.each<[string, [number, number][], number[][]]>([
     [

@@ -1,3 +1,4 @@
+import type { Verdict } from '../../models/hosts/second-thoughts';
 import { levelOf, RATE } from '../samples';
 
 /** Samples that a detector of speech judges at once. */
@@ -85,6 +86,8 @@ interface Frame {
   level: number;
   /** What the detector says. */
   speech?: boolean;
+  /** And takes back what it said last. */
+  isTakenBack?: boolean;
 }
 
 interface Phrase {
@@ -95,6 +98,8 @@ interface Phrase {
   /** The voice in its first frames was still the last piece's. */
   notItsOwn: number;
   voiced: number;
+  /** Of that, since it was last quiet. */
+  lately: number;
   quiet: number;
   lastVoice: number;
   draftedTo: number | null;
@@ -115,7 +120,7 @@ export function createCutter(ports: CutterPorts) {
   let looked = 0;
   let judged = 0;
   /** For the windows behind which frames still have to be looked at. */
-  const speech: boolean[] = [];
+  const speech: Verdict[] = [];
   /** Where the sound counts as quiet: as it came in, however late it is looked at. */
   let deaf: { from: number; to: number }[] = [];
   let loud = 0.02;
@@ -156,7 +161,8 @@ export function createCutter(ports: CutterPorts) {
     dead = level > DEAD_LEVEL ? 0 : dead + 1;
     if (!isJudged) return { level };
     const window = Math.floor((start + FRAME / 2) / WINDOW);
-    return { level, speech: dead <= manner.late && (speech[window - judged / WINDOW + speech.length] ?? false) };
+    const verdict = speech[window - judged / WINDOW + speech.length];
+    return { level, speech: dead <= manner.late && verdict === true, isTakenBack: verdict === null };
   }
 
   function pieceOf({ id, start }: Phrase, to: number, cont = false): Piece {
@@ -187,6 +193,7 @@ export function createCutter(ports: CutterPorts) {
       frames,
       notItsOwn: manner.late,
       voiced: frames.slice(manner.late).filter(wasSpeech).length,
+      lately: 0,
       quiet: open.quiet,
       lastVoice: Math.max(at, open.lastVoice),
       draftedTo: null,
@@ -241,6 +248,7 @@ export function createCutter(ports: CutterPorts) {
       frames: [frame],
       notItsOwn: 0,
       voiced: 1,
+      lately: 1,
       quiet: 0,
       lastVoice: start + FRAME,
       draftedTo: null,
@@ -263,7 +271,14 @@ export function createCutter(ports: CutterPorts) {
 
     phrase.frames.push(frame);
     phrase.wasDeaf ||= isDeaf;
-    if (speaks && phrase.frames.length > phrase.notItsOwn) phrase.voiced += 1;
+    if (speaks && phrase.frames.length > phrase.notItsOwn) {
+      phrase.voiced += 1;
+      phrase.lately += 1;
+    }
+    if (!speaks) {
+      if (frame.isTakenBack) phrase.voiced -= phrase.lately;
+      phrase.lately = 0;
+    }
     if (voiced) {
       phrase.quiet = 0;
       phrase.lastVoice = to;
@@ -306,7 +321,7 @@ export function createCutter(ports: CutterPorts) {
       return waiting < least ? new Float32Array() : slice(judged, judged + waiting * WINDOW);
     },
     /** Whether somebody speaks in each of the next windows. */
-    judge(windows: readonly boolean[]): void {
+    judge(windows: readonly Verdict[]): void {
       speech.push(...windows);
       judged += windows.length * WINDOW;
       look();

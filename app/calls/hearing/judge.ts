@@ -1,10 +1,11 @@
 import { quietly } from '../../core/background';
+import type { Verdict } from '../../models/hosts/second-thoughts';
 import { changeOf, joinSamples, levelOf, RATE } from '../samples';
 import { type Cutter, DEAD_LEVEL, WINDOW } from './cutter';
 
 /** Tells of each window of 512 samples whether somebody speaks in it. */
 export interface Detector {
-  accept(samples: Float32Array): Promise<readonly boolean[]>;
+  accept(samples: Float32Array): Promise<readonly Verdict[]>;
   /** It forgets what it has heard, until the next sound. */
   rest(): void;
 }
@@ -45,7 +46,7 @@ export function createJudge(cutter: Cutter, detector: Detector) {
   /** The last that the detector was spared. */
   let spared: Float32Array[] = [];
 
-  function heard(windows: readonly boolean[]): void {
+  function heard(windows: readonly Verdict[]): void {
     cutter.judge(windows);
     for (const speaks of windows) quiet = speaks ? 0 : quiet + 1;
   }

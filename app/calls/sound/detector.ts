@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { reasonOf } from '../../core/errors';
 import { createModelHost } from '../../models/hosts/model-host';
+import type { Verdict } from '../../models/hosts/second-thoughts';
 import type { Detector } from '../hearing/judge';
 
 export interface DetectorsPorts {
@@ -31,13 +32,13 @@ export function createDetectors({ script, model, log }: DetectorsPorts) {
       }
       let loaded: ReturnType<typeof load> | null = null;
 
-      async function hear(samples: Float32Array): Promise<boolean[]> {
+      async function hear(samples: Float32Array): Promise<Verdict[]> {
         loaded ??= load();
         const { detect } = await loaded;
         return detect(samples);
       }
 
-      async function hearAgain(samples: Float32Array): Promise<boolean[]> {
+      async function hearAgain(samples: Float32Array): Promise<Verdict[]> {
         loaded = null;
         try {
           return await hear(samples);

@@ -1,6 +1,7 @@
 import { createHelperProcess } from '../../core/helper-process';
 import { isRecord } from '../../core/records';
 import type { Phonemes, PhonemesQuestion } from '../voices/phonemes';
+import type { Verdict } from './second-thoughts';
 import type { DetectorSettings, RecognizerFiles, Speech, Spoken, VoiceFiles } from './speech-toolkit';
 
 export interface ModelHostPorts {
@@ -222,8 +223,8 @@ export function createModelHost({ name, script, log, isUrgent = false }: ModelHo
       async loadDetector(settings: DetectorSettings) {
         const { work, release } = await load('speech.detector', { settings });
         return {
-          /** Whether somebody speaks, for each 512 samples. */
-          detect: async (samples: Float32Array) => (await work('speech.detect', { samples })) as boolean[],
+          /** For each 512 samples. */
+          detect: async (samples: Float32Array) => (await work('speech.detect', { samples })) as Verdict[],
           release,
         };
       },

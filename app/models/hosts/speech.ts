@@ -1,4 +1,5 @@
 import { tell } from '../../core/helper-answers';
+import { createSecondThoughts } from './second-thoughts';
 import type { Held } from './shelf';
 import {
   createDetector,
@@ -33,15 +34,28 @@ export async function loadVoice({ files }: Record<string, unknown>): Promise<Hel
 /** After a loud voice it misses a much quieter one, unless it forgets. That is a second and a half. */
 const FORGET_AFTER = Math.round((1.5 * RATE) / WINDOW);
 
+const STRICTER = 0.7;
+
+/** Hears a stretch of sound by itself, and is harder to convince. */
+function createStricter(settings: DetectorSettings) {
+  let detector: ReturnType<typeof createDetector> | null = null;
+  return (windows: readonly Float32Array[]): boolean => {
+    detector ??= createDetector({ ...settings, threshold: Math.max(STRICTER, settings.threshold) });
+    detector.reset();
+    return windows.some(detector.accept);
+  };
+}
+
 /** Answers for each window of its sound. */
 export function loadDetector({ settings }: Record<string, unknown>): Held {
   const { accept, reset } = createDetector(settings as DetectorSettings);
+  const thinkAgain = createSecondThoughts(createStricter(settings as DetectorSettings));
   let quiet = 0;
   const judge = (window: Float32Array) => {
     const speaks = accept(window);
     quiet = speaks ? 0 : quiet + 1;
     if (quiet === FORGET_AFTER) reset();
-    return speaks;
+    return thinkAgain(window, speaks);
   };
   return {
     work({ samples }) {
