@@ -59,8 +59,10 @@ export const joinAnimations: Join<'clockInfo'> = (u2: U2) => {
 
   function qualifies(animation: Animation): boolean {
     const element = elementOf(animation);
+    // The engine's process dies of a paused animation that a "::before" has lost; such ones only mark a wait.
+    if (!element || pseudoOf(animation)) return false;
     // What lasts only as long as a text is written keeps the display's own rate.
-    return !!element && !element.closest('.wcard') && roots.some((root) => root.contains(element));
+    return !element.closest('.wcard') && roots.some((root) => root.contains(element));
   }
 
   function scan(time: number) {
