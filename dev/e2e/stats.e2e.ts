@@ -24,3 +24,22 @@ test('counts what was dictated, walks through the calendar, and reads again what
   await main.click('[data-tab=portrait]');
   await shows('.gauge', 4);
 });
+
+test('lives through marks of waiting that come and go', async ({ signedIn }) => {
+  const { main } = signedIn;
+  await main.click('[data-s=stats]');
+  // An animation that was paused and lost its "::before" ended the page's process within seconds.
+  const marks = `(async () => {
+    const wait = (most) => new Promise((resolve) => setTimeout(resolve, Math.random() * most));
+    for (let count = 0; count < 60; count++) {
+      const mark = document.querySelector('.screen.is-on').appendChild(document.createElement('div'));
+      for (const state of ['is-busy', 'is-lost', 'is-busy']) {
+        mark.className = 'empty ' + state;
+        await wait(80);
+      }
+      mark.remove();
+    }
+    return 'alive';
+  })()`;
+  expect(await main.evaluate(marks)).toBe('alive');
+});
