@@ -233,7 +233,10 @@ void Window::shape(const QJsonObject &request) {
         visiblePart = part("region").value_or(QRect({}, whole.size()));
         crop();
     } else {
-        native::setShape(*this, part("region"), part("pressed"));
+        const std::optional<QRect> region = part("region");
+        native::setShape(*this, region, part("pressed"));
+        // Qt paints a whole window for each frame, also what is cut away.
+        if (QWidget *view = focusProxy()) view->setMask(region.value_or(QRect()));
     }
 }
 

@@ -9,6 +9,8 @@ import { type Frame, isCard } from './frame';
 const FRAME_MS = 1000 / 60 - 2;
 /** For what moves slowly: a call's ribbon, a time running out. */
 const SLOW_FRAME_MS = 1000 / 30;
+/** So long the display's beat is kept without asking for one of its frames. */
+const BEAT_MS = 2000;
 const STILL = 0.002;
 const LIGHT_MS = 50;
 
@@ -47,6 +49,7 @@ export function createLoop(ports: LoopPorts) {
   let prev = performance.now();
   let looping = false;
   let waiting = 0;
+  let beatAt = 0;
   let lastLv = '';
   let litAt = 0;
   let drawnFor: { state: PillState; sentAt: number } | null = null;
@@ -104,7 +107,9 @@ export function createLoop(ports: LoopPorts) {
   /** When the next frame is due; null when nothing moves any more. */
   function pace(isCounting: boolean): number | null {
     const state = frame.state();
-    if (state === 'listen' || state === 'write' || !frame.spring.arrived()) return FRAME_MS;
+    if (state === 'write' || !frame.spring.arrived()) return FRAME_MS;
+    // The microphone's level comes no more often, and nothing on so small a ribbon goes further than two pixels.
+    if (state === 'listen') return SLOW_FRAME_MS;
     if (state === 'sub') return soundsCall() ? SLOW_FRAME_MS : null;
     return isCounting || lvS >= STILL ? SLOW_FRAME_MS : null;
   }
@@ -124,6 +129,11 @@ export function createLoop(ports: LoopPorts) {
       requestAnimationFrame(loop);
       return;
     }
+    beatAt = now;
+    step(now);
+  }
+
+  function step(now: number): void {
     const seconds = within((now - prev) / 1000 / 0.05) * 0.05;
     prev = now;
     frame.stepSpring(now);
@@ -150,12 +160,19 @@ export function createLoop(ports: LoopPorts) {
   function askAgain(ms: number | null): void {
     looping = ms !== null;
     if (ms === null) return;
-    const ask = () => {
-      waiting = 0;
+    if (ms === FRAME_MS) {
       requestAnimationFrame(loop);
+      return;
+    }
+    // The ribbon's pictures go past the page, and a display frame would take the whole page along. Drawn in the middle
+    // between two frames, each of them is there for its own.
+    const due = prev + ms;
+    const draw = () => {
+      waiting = 0;
+      if (due - beatAt > BEAT_MS || performance.now() - due > ms) requestAnimationFrame(loop);
+      else step(due);
     };
-    if (ms === FRAME_MS) ask();
-    else waiting = window.setTimeout(ask, Math.max(1, prev + ms - performance.now()));
+    waiting = window.setTimeout(draw, Math.max(1, due + FRAME_MS / 2 - performance.now()));
   }
 
   /** Starts the frames again. */
