@@ -30,10 +30,16 @@ beforeEach(() => {
   sent.length = 0;
 });
 
-it('has a method for each channel and each push, and nothing else but two facts', () => {
-  const names = [...Object.keys(mainMethods), ...Object.keys(mainPushes), 'platform', 'windowOpaque'];
+it('has a method for each channel and each push, and nothing else but three facts', () => {
+  const names = [
+    ...Object.keys(mainMethods),
+    ...Object.keys(mainPushes),
+    'platform',
+    'windowOpaque',
+    'drawnByProcessor',
+  ];
   expect(Object.keys(murvo).sort()).toEqual(names.sort());
-  expect([murvo.platform, murvo.windowOpaque]).toEqual(['linux', false]);
+  expect([murvo.platform, murvo.windowOpaque, murvo.drawnByProcessor]).toEqual(['linux', false, false]);
   expect(Object.isFrozen(murvo)).toBe(true);
 });
 

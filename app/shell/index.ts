@@ -6,7 +6,7 @@ import { createAsks } from './asks';
 import type { Shell, WindowOptions } from './contract';
 import { createClipboard, createColours, createDesktop, createDialogs } from './desktop';
 import { createDisplays } from './displays';
-import { createHost, type Told } from './host';
+import { createHost, isDrawnByProcessor, type Told } from './host';
 import { createMenusAndTrays } from './menus';
 import { createPictures } from './pictures';
 import { createSchemes, SCHEMES } from './schemes';
@@ -22,6 +22,8 @@ export interface ShellOptions {
 }
 
 const WINDOW_NEWS = ['state', 'message', 'loading', 'loaded', 'failed', 'gone', 'console', 'refused', 'close-asked'];
+
+const DRAWING = isDrawnByProcessor ? ['--murvo-drawing=processor'] : [];
 
 /** The host starts in the next turn of the event loop, so that a copy that finds another one running starts none. */
 export function createShell({ version, logger, program }: ShellOptions): Shell {
@@ -92,7 +94,7 @@ export function createShell({ version, logger, program }: ShellOptions): Shell {
   const pageOf = ({ page, bridge: name, arguments: texts = [] }: WindowOptions) => ({
     url: `murvo-app://app/${page}`,
     isolatedScript: bridge('isolated'),
-    pageScript: `const WINDOW_ARGUMENTS = ${JSON.stringify(texts)};\n${bridge(name)}`,
+    pageScript: `const WINDOW_ARGUMENTS = ${JSON.stringify([...texts, ...DRAWING])};\n${bridge(name)}`,
   });
 
   const started = new Promise<void>((resolve) => setImmediate(resolve)).then(() => {

@@ -72,6 +72,8 @@ type Subscriptions = {
 export interface MurvoBridge extends Calls, Subscriptions {
   readonly platform: 'linux' | 'darwin' | 'win32';
   readonly windowOpaque: boolean;
+  /** Each picture costs the processor that also has the speech to see to. */
+  readonly drawnByProcessor: boolean;
 }
 
 /** What the main process tells the pill. */

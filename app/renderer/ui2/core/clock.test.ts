@@ -20,7 +20,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('draws everything in the same frames, as often as the quickest wants, and asks for no frame that is not due', () => {
+it('draws everything in the same frames, as often as the quickest wants, and hardly asks for frames', () => {
   const clock = createClock();
   let speaking = 0;
   const drawn = { wave: 0, ribbon: 0 };
@@ -35,7 +35,8 @@ it('draws everything in the same frames, as often as the quickest wants, and ask
   vi.advanceTimersByTime(1000);
   expect(drawn.wave).toBeGreaterThan(25);
   expect(drawn.wave).toBeLessThan(32);
-  expect(frames).toBe(drawn.wave);
+  // For the display's beat alone.
+  expect(frames).toBeLessThan(3);
   expect(drawn.ribbon).toBe(0);
 
   speaking = 60;

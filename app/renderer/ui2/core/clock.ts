@@ -19,14 +19,18 @@ declare module '../u2' {
 /** Timers and frames come a little early or late. */
 const SLACK_MS = 2;
 const EVERY_FRAME = 60;
+const HALF_FRAME_MS = 1000 / 120;
+/** So long the display's beat is kept without asking for one of its frames. */
+const BEAT_MS = 2000;
 
-/** Asks for a display frame only when one is due: a frame that draws nothing costs the engine as much as any other. */
+/** Asks for a display frame only when it needs one: a frame that draws nothing costs the engine as much as any other. */
 export function createClock(): Clock {
   const subscribers = new Set<{ rate(): number; draw(time: number): void }>();
   let waiting = false;
   /** The wait for a frame that is not due yet, and the rate that it is for. */
   let pause: { timer: ReturnType<typeof setTimeout>; rate: number } | null = null;
   let last = 0;
+  let beat = Number.NEGATIVE_INFINITY;
 
   const rateOf = (one: { rate(): number }) => one.rate() || 0;
   const wanted = () => Math.max(0, ...[...subscribers].map(rateOf));
@@ -43,12 +47,14 @@ export function createClock(): Clock {
     // At full rate every frame is looked at, so that the drawing keeps the display's own beat.
     if (rate >= EVERY_FRAME) requestAnimationFrame(check);
     else {
-      const left = last + 1000 / rate - performance.now() - SLACK_MS;
+      // In the middle between two frames: what is drawn past the page needs none, and all else brings its own.
+      const due = last + 1000 / rate;
       const over = () => {
         pause = null;
-        requestAnimationFrame(run);
+        if (due - beat > BEAT_MS || performance.now() - due > 1000 / rate) requestAnimationFrame(onBeat);
+        else run(due);
       };
-      pause = { timer: setTimeout(over, Math.max(0, left)), rate };
+      pause = { timer: setTimeout(over, Math.max(0, due + HALF_FRAME_MS - performance.now())), rate };
     }
   }
 
@@ -56,9 +62,14 @@ export function createClock(): Clock {
     waiting = false;
     const rate = wanted();
     if (rate <= 0) return;
-    if (time - last >= 1000 / rate - SLACK_MS) return run(time);
+    if (time - last >= 1000 / rate - SLACK_MS) return onBeat(time);
     waiting = true;
     requestAnimationFrame(check);
+  }
+
+  function onBeat(time: number) {
+    beat = time;
+    run(time);
   }
 
   function run(time: number) {

@@ -132,6 +132,7 @@ export const joinHome: Join = (u2: U2) => {
     clock: u2.clock,
     show: () => ({ mode: mode(), typing: composer.typing() }),
     isShown: () => u2.isActive() && u2.screen() === 'home' && !document.hidden,
+    drawnByProcessor: engine.api.drawnByProcessor,
     isOnScreen: engine.activity.windowOnScreen,
     isLookedAt: u2.looked,
     level: engine.recording.meter.lstLevel,

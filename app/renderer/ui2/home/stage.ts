@@ -11,6 +11,8 @@ export interface StagePorts {
   level(): number;
   /** The home is what the window shows. */
   isShown(): boolean;
+  /** No graphics card helps with the pictures. */
+  drawnByProcessor: boolean;
   /** The window is on the screen, and somebody may see it. */
   isOnScreen(): boolean;
   /** Somebody looks at the window. */
@@ -27,7 +29,8 @@ const GROUND_RATIO = 1 / 4;
 const GROUND_MS = 160;
 const GROUND_CHANGING_MS = 40;
 const STIRRED_MS = 1500;
-const SLOW_FRAME_MS = 22;
+/** A computer whose frames take so many times as long as they should can't keep up. */
+const LATE = 1.3;
 /** A longer gap says nothing of the pace: the drawing had stopped. */
 const STALL_MS = 500;
 
@@ -56,10 +59,12 @@ export function createStage(ports: StagePorts) {
   });
 
   /**
-   * A computer that can't keep up draws less often, and evenly; it has the speech to see to as well. Behind another
-   * program the voice is the pill's to show, and both are painted by one process.
+   * A processor that draws by itself, or can't keep up, draws less often, and evenly; it has the speech to see to as well.
+   * Behind another program the voice is the pill's to show, and both are painted by one process.
    */
-  const liveRate = () => (pace <= SLOW_FRAME_MS ? 60 : ports.isLookedAt() ? 30 : 15);
+  const usualRate = ports.drawnByProcessor ? 30 : 60;
+  const isLate = () => pace > (LATE * 1000) / usualRate;
+  const liveRate = () => (isLate() ? (ports.isLookedAt() ? 30 : 15) : usualRate);
 
   function rate(): number {
     if (!ports.isShown()) return 0;
