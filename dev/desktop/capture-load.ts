@@ -34,8 +34,9 @@ export async function measureCapture({ session, build }: Desktop): Promise<{ noi
     await player.ended;
     return percent;
   }
-  const noise = await during(NOISE);
   const speech = await during(SPEECH);
+  // Last, when the start of the processes is over.
+  const noise = await during(NOISE);
   capture.child.kill();
   await capture.ended;
   return { noise, speech };
