@@ -88,6 +88,8 @@ test('keeps every word of the person when the service is away, refuses or answer
   expect([await text('.final'), await main.evaluate(`${field}.value`)]).toEqual(['See you on Friday', '']);
 
   // A refusal leaves what was typed into the text, and says why.
+  // Where the text has not been uncovered yet, nobody would press.
+  await main.until('document.querySelector(".final").getAnimations().length === 0');
   await main.click('.final');
   await input.press('End');
   await input.type(' at noon');
@@ -114,21 +116,28 @@ test('keeps every word of the person when the service is away, refuses or answer
 
 test('draws while it listens, and nothing at rest', async ({ desktop, murvo }) => {
   const { main, input, is } = await openHome(desktop, murvo);
-  const framesWithin = (ms: number) =>
+  /** Frames that the page asks the display for, and pictures of what moves past them. */
+  const drawnWithin = (ms: number) =>
     main.evaluate(`new Promise((resolve) => {
-      const ask = requestAnimationFrame;
-      let frames = 0;
-      window.requestAnimationFrame = (draw) => ask((time) => { frames++; draw(time); });
-      setTimeout(() => { window.requestAnimationFrame = ask; resolve(frames); }, ${ms});
-    })`);
+      const [ask, { prototype }] = [requestAnimationFrame, OffscreenCanvasRenderingContext2D];
+      const wipe = prototype.clearRect;
+      const drawn = { frames: 0, pictures: 0 };
+      window.requestAnimationFrame = (draw) => ask((time) => { drawn.frames++; draw(time); });
+      prototype.clearRect = function (...area) { drawn.pictures++; wipe.apply(this, area); };
+      setTimeout(() => {
+        window.requestAnimationFrame = ask;
+        prototype.clearRect = wipe;
+        resolve(drawn);
+      }, ${ms});
+    })`) as Promise<{ frames: number; pictures: number }>;
   await main.until('U2.clockInfo().awake.length === 0');
   await new Promise((resolve) => setTimeout(resolve, 2000));
-  expect(await framesWithin(2000)).toBe(0);
+  expect(await drawnWithin(2000)).toEqual({ frames: 0, pictures: 0 });
 
   await input.press('space');
   await is('.is-live');
   // A busy machine draws fewer; what matters is that the voice can be seen.
-  expect(await framesWithin(2000)).toBeGreaterThan(5);
+  expect((await drawnWithin(2000)).pictures).toBeGreaterThan(5);
   await input.press('Escape');
   await is(':not(.is-live)');
 });
