@@ -168,6 +168,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   }
 
   async function deliver(text: string, delivery: Delivery) {
+    let isSecond = false;
     for (;;) {
       const written = await prepared(text, delivery);
       if (written === null) return { written, result: NOT_TAKEN };
@@ -175,8 +176,11 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       const result = await delivery.sendKeys(written);
       if (result.isHeldBack) continue;
       fate = before && hasLeft(result) ? learnFate(written, before.times) : Promise.resolve('taken');
-      if ((await Promise.race([fate, pause(PASTE_DELAY_MS)])) !== 'replaced') return { written, result };
+      const isReplaced = (await Promise.race([fate, pause(PASTE_DELAY_MS)])) === 'replaced';
+      // A program that changes each clip would have it pasted for ever.
+      if (!isReplaced || isSecond) return { written, result };
       // Somebody has copied something in the very moment of the keys, and the window pastes that.
+      isSecond = true;
       await pause(PASTE_DELAY_MS);
     }
   }

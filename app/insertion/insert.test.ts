@@ -189,6 +189,18 @@ it('brings the text after all when something else was pasted in its place', asyn
   expect(desk).toMatchObject({ editor: ['newer', 'hello'], clip: 'newer' });
 });
 
+it('does not go on bringing a text that some program changes each time', async () => {
+  const { desk, insertion } = desktop();
+  Object.assign(desk, { timesTaken: 0, copied: 'tidied' });
+  const tidying = setInterval(() => {
+    if (desk.chords.length > desk.editor.length) desk.clip = 'tidied';
+  }, 10);
+  void insertion.insert('hello');
+  await vi.advanceTimersByTimeAsync(20_000);
+  clearInterval(tidying);
+  expect(desk.editor).toEqual(['tidied', 'tidied']);
+});
+
 it('tries again when the person presses a key that very moment', async () => {
   const { desk, insertion } = desktop();
   desk.collisions = 1;
