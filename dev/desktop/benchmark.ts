@@ -255,20 +255,35 @@ const rows: Row[] = [
   },
   {
     what: 'processor while somebody speaks, the window in view',
-    goal: 'under 50 % of one core',
+    goal: 'under 40 % of one core',
     async measure(stage) {
       const percent = await whileSpeaking(stage);
-      return [`${percent.toFixed(0)} %`, percent < 50];
+      return [`${percent.toFixed(0)} %`, percent < 40];
     },
   },
   {
-    what: 'the same with the window put away',
-    goal: 'under 30 % of one core',
+    what: 'the same while somebody speaks to a display of 3840 x 2160 at scale 2',
+    goal: 'under 55 % of one core',
+    async measure() {
+      let percent = 0;
+      const measureThere = async (stage: Stage) => {
+        percent = await whileSpeaking(stage);
+      };
+      await onStage(measureThere, {
+        desktop: { width: 3840, height: 2160 },
+        environment: { QT_SCALE_FACTOR: '2' },
+      });
+      return [`${percent.toFixed(0)} %`, percent < 55];
+    },
+  },
+  {
+    what: 'the same while somebody speaks and the window is put away',
+    goal: 'under 25 % of one core',
     async measure(stage) {
       await stage.murvo.main.evaluate('murvo.close()');
       const percent = await whileSpeaking(stage);
       await stage.murvo.startAgain();
-      return [`${percent.toFixed(0)} %`, percent < 30];
+      return [`${percent.toFixed(0)} %`, percent < 25];
     },
   },
   {
@@ -331,9 +346,11 @@ const rows: Row[] = [
   },
 ];
 
+const [, , wanted = ''] = process.argv;
+
 await onStage(async (stage) => {
   console.log('| what | goal | measured |\n|---|---|---|');
-  for (const { what, goal, measure } of rows) {
+  for (const { what, goal, measure } of rows.filter((row) => row.what.includes(wanted))) {
     const [figure, met] = await measure(stage);
     console.log(`| ${what} | ${goal} | ${figure}${met ? '' : ' (missed)'} |`);
   }

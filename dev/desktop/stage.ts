@@ -1,5 +1,5 @@
 import { createService, type RunningService, type ServiceOptions } from '../service/service';
-import { createDesktop, type Desktop } from './desktop';
+import { createDesktop, type Desktop, type DesktopOptions } from './desktop';
 import type { Murvo } from './murvo';
 
 export interface Stage {
@@ -9,6 +9,7 @@ export interface Stage {
 }
 
 export interface StageOptions {
+  desktop?: DesktopOptions;
   service?: ServiceOptions;
   /** Variables for the program. */
   environment?: Record<string, string>;
@@ -16,7 +17,7 @@ export interface StageOptions {
 
 /** Does this with the program running and signed in, on a desktop and with a service of its own. */
 export async function onStage(work: (stage: Stage) => Promise<void>, options: StageOptions = {}): Promise<void> {
-  const desktop = await createDesktop();
+  const desktop = await createDesktop(options.desktop);
   const service = await createService({ port: 0, ...options.service });
   try {
     const murvo = desktop.createMurvo({ settings: { apiBaseUrl: service.url, welcomed: true } });

@@ -4,5 +4,6 @@ import { runNode } from './run.mjs';
 
 command(async () => {
   await prepare({ desktop: true });
-  return runNode('dist/dev/benchmark.js').ended;
+  // "speaks": only the rows that say so.
+  return runNode('dist/dev/benchmark.js', { parameters: process.argv.slice(2) }).ended;
 });

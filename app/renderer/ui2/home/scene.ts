@@ -45,8 +45,11 @@ const targets = ({ mode, typing, stirred }: Omit<Show, 'calm'>): Record<Light, n
 
 const clamp = (value: number) => Math.min(1, Math.max(0, value));
 
-/** The state of the stage's lights. They depend on the time that has passed, never on the number of frames. */
-export function createScene() {
+/**
+ * The state of the stage's lights. They depend on the time that has passed, never on the number of frames.
+ * `isGroundStill`: behind the ribbon, which moves enough.
+ */
+export function createScene({ isGroundStill = false } = {}) {
   const voice = createVoice();
   const lights: Record<Light, number> = targets({ mode: 'idle', typing: false, stirred: false });
   let time = 0;
@@ -57,6 +60,7 @@ export function createScene() {
 
   return {
     voice,
+    isGroundStill,
     lights: lights as Readonly<typeof lights>,
     time: () => time,
     level: () => level,
@@ -79,7 +83,7 @@ export function createScene() {
       voice.push(now, sample);
       smoothed = ease(smoothed, Math.min(1, 1.6 * heard + 0.12), 0.2);
       ribbonClock += seconds * (0.5 + 1.5 * level);
-      time += seconds;
+      time += seconds * (isGroundStill ? 1 - lights.ribbon : 1);
     },
 
     isSettled: (show: Show) => LIGHTS.every((light) => lights[light] === targets(show)[light]),
