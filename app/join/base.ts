@@ -5,6 +5,7 @@ import { createRest } from '../core/rest';
 import { createSettings } from '../core/settings';
 import { createStore } from '../core/store';
 import { create as createPlatform } from '../platform';
+import { createOwnSession } from '../platform/own-session';
 import { createX11Input } from '../platform/x11-input';
 import type { Base, Late, Launched } from './program';
 
@@ -62,6 +63,7 @@ export function joinBase(launched: Launched, late: Late): Base {
     hosts: path.join(program, 'hosts'),
     startedAtLogin: () => startedAtLogin,
     platform,
+    ownSession: createOwnSession({ logger }),
     store,
     settings,
     tidyAtRest: createRest({ isBusy: () => late().pill.hudLastState() !== 'idle', tidy: shell.app.tidy }),

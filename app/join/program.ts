@@ -19,6 +19,7 @@ import type { VoiceClips } from '../ipc/voice-clips';
 import type { LocalModels } from '../models';
 import type { Pill } from '../pill';
 import type { PlatformAdapter } from '../platform/contract';
+import type { OwnSession } from '../platform/own-session';
 import type { AccountCall } from '../service/account-call';
 import type { ApiClient } from '../service/api-client';
 import type { ApiRequest } from '../service/api-request';
@@ -48,6 +49,7 @@ export interface Base extends Launched {
   hosts: string;
   startedAtLogin(): boolean;
   platform: PlatformAdapter;
+  ownSession: OwnSession;
   store: Store;
   settings: SettingsKeeper;
   texts: Texts;

@@ -19,6 +19,7 @@ export interface Variant {
 
 export const TYPE = { CALL: 1, RETURN: 2, ERROR: 3, SIGNAL: 4 } as const;
 export const NO_REPLY = 1;
+export const NO_AUTO_START = 2;
 
 export interface Message {
   type: number;

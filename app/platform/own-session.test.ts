@@ -1,0 +1,90 @@
+import { spawn } from 'node:child_process';
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { Bus } from './dbus-lite';
+import type { Message, Outgoing } from './dbus-lite-wire';
+import { createOwnSession } from './own-session';
+
+/** What the desktop and logind say when they are asked. */
+const { desk } = vi.hoisted(() => ({
+  desk: { busses: [] as Partial<Bus>[], saver: false as boolean | null, hint: false, active: true },
+}));
+
+vi.mock('./dbus-lite', async (original) => ({
+  ...(await original<typeof import('./dbus-lite')>()),
+  async connect() {
+    const { BusError } = await original<typeof import('./dbus-lite')>();
+    const bus: Partial<Bus> = { match: async () => [] };
+    bus.call = async ({ member, destination = '', body: [, property] = [] }: Outgoing) => {
+      if (member === 'GetSession') return ['/session/2'];
+      if (member === 'Get') return [{ sig: 'b', value: property === 'Active' ? desk.active : desk.hint }];
+      const isThere = destination === 'org.gnome.ScreenSaver' && desk.saver !== null;
+      if (!isThere) throw new BusError('org.freedesktop.DBus.Error.NameHasNoOwner', '');
+      return [desk.saver];
+    };
+    desk.busses.push(bus);
+    return bus;
+  },
+}));
+
+const signal = (message: Partial<Message>) => {
+  for (const bus of desk.busses) bus.onSignal?.({ type: 4, flags: 0, serial: 1, body: [], ...message });
+};
+const activeChanged = (locked: boolean) =>
+  signal({ iface: 'org.gnome.ScreenSaver', member: 'ActiveChanged', body: [locked] });
+
+async function start() {
+  const locked = vi.fn();
+  const session = createOwnSession({ logger: { info() {} } });
+  session.onLocked(locked);
+  await vi.waitFor(() => expect(desk.busses).toHaveLength(2));
+  await new Promise(setImmediate);
+  return { session, locked };
+}
+
+beforeEach(() => void Object.assign(desk, { busses: [], saver: false, hint: false, active: true }));
+afterEach(() => vi.unstubAllEnvs());
+
+it('hears of the lock from the desktop and from logind, and is open again when both say so', async () => {
+  const { session, locked } = await start();
+  expect([session.isLocked(), session.isActive()]).toEqual([false, true]);
+  activeChanged(true);
+  expect(session.isLocked()).toBe(true);
+  Object.assign(desk, { hint: true, active: false });
+  signal({ member: 'PropertiesChanged' });
+  await vi.waitFor(() => expect(session.isActive()).toBe(false));
+  activeChanged(false);
+  expect(session.isLocked()).toBe(true);
+  Object.assign(desk, { hint: false, active: true });
+  signal({ member: 'PropertiesChanged' });
+  await vi.waitFor(() => expect([session.isLocked(), session.isActive()]).toEqual([false, true]));
+  expect(locked).toHaveBeenCalledTimes(1);
+});
+
+it('does not stay locked when the desktop died behind its lock', async () => {
+  desk.saver = true;
+  const { session } = await start();
+  expect(await session.looksLocked()).toBe(true);
+  desk.saver = null;
+  expect(await session.looksLocked()).toBe(false);
+});
+
+it.runIf(process.platform === 'linux')('finds a locker that tells nobody, on this screen alone', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'locker-'));
+  const locker = path.join(folder, 'i3lock');
+  symlinkSync('/bin/sleep', locker);
+  vi.stubEnv('WAYLAND_DISPLAY', undefined);
+  vi.stubEnv('DISPLAY', ':707');
+  const { session } = await start();
+  const runs = spawn(locker, ['60'], { env: { DISPLAY: ':707.0' } });
+  try {
+    await vi.waitFor(async () => expect(await session.looksLocked()).toBe(true));
+    vi.stubEnv('DISPLAY', ':708');
+    expect(await session.looksLocked()).toBe(false);
+  } finally {
+    runs.kill();
+    rmSync(folder, { recursive: true });
+  }
+});

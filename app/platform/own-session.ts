@@ -1,0 +1,165 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { quietly } from '../core/background';
+import type { Logger } from '../core/logger';
+import { isRecord } from '../core/records';
+import { BusError, connect } from './dbus-lite';
+import { NO_AUTO_START, type Value } from './dbus-lite-wire';
+
+/**
+ * Whether the person is at their own session. Where nobody tells (no bus, no logind, another system) it is not locked, and
+ * in front.
+ */
+export interface OwnSession {
+  /** What the desktop has told until now. */
+  isLocked(): boolean;
+  /** Looks for lockers that tell nobody, too, and asks again whoever has said "locked". */
+  looksLocked(): Promise<boolean>;
+  /** False while logind says that somebody else's session is on the screen, or a login. */
+  isActive(): boolean;
+  /** Told each time the desktop says that it is locked. */
+  onLocked(listener: () => void): () => void;
+}
+
+/** They say nothing on any bus. */
+const SILENT_LOCKERS = ['i3lock', 'xsecurelock', 'swaylock', 'gtklock', 'waylock', 'hyprlock'];
+const SCREEN_SAVERS = ['freedesktop', 'gnome', 'cinnamon', 'mate', 'xfce'].map((desk) => `org.${desk}.ScreenSaver`);
+const SYSTEM_BUS = 'unix:path=/run/dbus/system_bus_socket';
+const LOGIND = 'org.freedesktop.login1';
+const PROPERTIES = 'org.freedesktop.DBus.Properties';
+const ANSWER_MS = 500;
+
+type Ask = () => Promise<unknown>;
+
+export function createOwnSession({ logger }: { logger: Pick<Logger, 'info'> }): OwnSession {
+  const lockedBy = new Set<string>();
+  const listeners = new Set<() => void>();
+  const asks: Ask[] = [];
+  let active = true;
+
+  const isLocked = () => lockedBy.size > 0;
+
+  function told(who: string, locked: boolean): void {
+    const before = isLocked();
+    if (locked) lockedBy.add(who);
+    else lockedBy.delete(who);
+    if (isLocked() === before) return;
+    logger.info(locked ? `the screen is locked (${who})` : 'the screen is unlocked');
+    if (locked) for (const tell of listeners) tell();
+  }
+
+  async function followScreenSavers(): Promise<Ask> {
+    const bus = await connect();
+    async function ask(name: string): Promise<void> {
+      const question = { destination: name, path: `/${name.replaceAll('.', '/')}`, iface: name, member: 'GetActive' };
+      try {
+        const [locked] = await bus.call({ ...question, flags: NO_AUTO_START }, ANSWER_MS);
+        told(name, locked === true);
+      } catch (failure) {
+        // One that is only slow is still there.
+        if (isGone(failure)) told(name, false);
+      }
+    }
+    bus.onSignal = ({ iface = '', member, body }) => {
+      if (member === 'ActiveChanged' && SCREEN_SAVERS.includes(iface)) told(iface, body[0] === true);
+    };
+    bus.onClose = () => {
+      for (const name of SCREEN_SAVERS) told(name, false);
+    };
+    await bus.match("type='signal',member='ActiveChanged'");
+    return () => Promise.all(SCREEN_SAVERS.map(ask));
+  }
+
+  async function followLogind(): Promise<Ask> {
+    const bus = await connect({ address: process.env.DBUS_SYSTEM_BUS_ADDRESS || SYSTEM_BUS });
+    const manager = { path: '/org/freedesktop/login1', iface: `${LOGIND}.Manager` };
+    // Programs that the desktop starts as services are in none: theirs is the one with the person's display.
+    const question = { destination: LOGIND, ...manager, member: 'GetSession', signature: 's', body: ['auto'] };
+    const session = String((await bus.call(question))[0]);
+    async function read(property: string): Promise<Value | undefined> {
+      const which = { signature: 'ss', body: [`${LOGIND}.Session`, property] };
+      const [value] = await bus.call(
+        { destination: LOGIND, path: session, iface: PROPERTIES, member: 'Get', ...which },
+        ANSWER_MS,
+      );
+      return isRecord(value) ? (value.value as Value) : undefined;
+    }
+    async function ask(): Promise<void> {
+      const [locked, inFront] = await Promise.all([read('LockedHint'), read('Active')]);
+      active = inFront !== false;
+      told('logind', locked === true);
+    }
+    // Anybody on this bus could send us a signal of that name, so its values are not believed.
+    bus.onSignal = () => quietly(ask);
+    bus.onClose = () => {
+      active = true;
+      told('logind', false);
+    };
+    await bus.match(`type='signal',sender='${LOGIND}',path='${session}',interface='${PROPERTIES}'`);
+    return ask;
+  }
+
+  for (const follow of [followScreenSavers, followLogind]) {
+    quietly(async () => {
+      const ask = await follow();
+      asks.push(ask);
+      await ask();
+    });
+  }
+
+  return {
+    isLocked,
+    async looksLocked() {
+      // A desktop that crashed behind its lock never says that this is over.
+      if (isLocked()) await Promise.allSettled(asks.map((ask) => ask()));
+      return isLocked() || silentLockerRuns();
+    },
+    isActive: () => active,
+    onLocked(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}
+
+const isGone = (failure: unknown) =>
+  failure instanceof BusError && /\.(ServiceUnknown|NameHasNoOwner)$/.test(failure.dbusName);
+
+/** At once: some hundred small files take 3 ms, and many times that one after the other in the background. */
+function silentLockerRuns(): boolean {
+  try {
+    return readdirSync('/proc').some((name) => /^\d/.test(name) && locksOurScreen(name));
+  } catch {
+    return false;
+  }
+}
+
+function locksOurScreen(pid: string): boolean {
+  if (!SILENT_LOCKERS.includes(about(pid, 'comm').trim())) return false;
+  const status = about(pid, 'status');
+  const isTheirs = Number(/^Uid:\s+(\d+)/m.exec(status)?.[1]) === process.getuid?.();
+  const hasEnded = /^State:\s+[ZX]/m.test(status);
+  if (!isTheirs || hasEnded) return false;
+  const environment = about(pid, 'environ').split('\0');
+  return isSameScreen(Object.fromEntries(environment.map((line) => line.split(/=(.*)/s, 2))), process.env);
+}
+
+function about(pid: string, what: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${what}`, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+/** The same person may have another one, from afar, that is locked. A locker that hides its own is taken for ours. */
+function isSameScreen(one: NodeJS.ProcessEnv, other: NodeJS.ProcessEnv): boolean {
+  const [ones, others] = [screensOf(one), screensOf(other)];
+  const known = ones.findIndex((screen, at) => screen && others[at]);
+  return known < 0 || ones[known] === others[known];
+}
+
+const screensOf = ({ WAYLAND_DISPLAY, XDG_RUNTIME_DIR = '/', DISPLAY }: NodeJS.ProcessEnv) => [
+  WAYLAND_DISPLAY && path.resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY),
+  DISPLAY?.replace(/\.\d+$/, ''),
+];
