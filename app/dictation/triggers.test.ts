@@ -228,6 +228,20 @@ describe('keys that the program sends', () => {
     expect(state.recording).toBe(false);
   });
 
+  it('hide no Control key of a remote desktop, which sends its own as we do', async () => {
+    const { state, triggers, tell } = await setup();
+    const sent = (input: 'keydown' | 'keyup', key: 'left' | 'right') => tell({ input, key, madeUp: true });
+    await triggers.sendKeys(async () => {
+      sent('keyup', 'right');
+      sent('keydown', 'left');
+      sent('keyup', 'left');
+      sent('keydown', 'right');
+      sent('keydown', 'left');
+    });
+    await vi.advanceTimersByTimeAsync(100);
+    expect(state.recording).toBe(true);
+  });
+
   it('wait until the key of a shortcut is let go', async () => {
     const { state, triggers } = await setup();
     state.keys = 'others';
