@@ -98,6 +98,17 @@ describe('a press', () => {
     rig.requests['rec-live']({ serial: tap });
     expect(rig.sounds).toEqual([]);
     rig.requests['rec-live']({ serial: rig.serial() });
+  it('that found no microphone ends without a word: the window has told why', async () => {
+    const rig = start();
+    void rig.recording.beginRecording();
+    await pass(100);
+    rig.requests['rec-empty'](undefined);
+    await pass(2000);
+    rig.recording.endRecording();
+    rig.requests['rec-empty'](undefined);
+    expect(rig.pill.map(({ state }) => state)).toEqual(['idle', 'recording', 'idle', 'processing', 'idle']);
+  });
+
     expect(rig.sounds).toEqual(['start.wav']);
   });
 

@@ -256,14 +256,17 @@ export function createRecording(ports: RecordingPorts) {
     const open = takes.open();
     if (empty) {
       const isTap = empty.endedAt - empty.pressedAt < LONGEST_TAP_MS;
-      const wasInVain = !empty.heard && !isTap && takes.ownsPill(empty);
+      const wasInVain = !empty.heard && !empty.hasComplained && !isTap && takes.ownsPill(empty);
       outcome.nothingComes(empty);
       // The microphone was not open before the key was up again. Whoever has spoken should know.
       if (wasInVain) outcome.say('notice', { notice: t('hudReplyNothing') }, FAILURE_MS);
       watchEarlier();
     } else if (!open) outcome.rest();
-    // The page could not start. Its complaint is on the screen, and the key still ends the take.
-    else if (!open.heard) pill.sendHud('idle');
+    else if (!open.heard) {
+      // The page could not start. Its complaint is on the screen, and the key still ends the take.
+      open.hasComplained = true;
+      pill.sendHud('idle');
+    }
   }
 
   const requests: Pick<RequestHandlers, Channels> = {

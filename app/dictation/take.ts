@@ -7,6 +7,8 @@ export interface Take {
   phase: 'opening' | 'recording' | 'handing over' | 'processing' | 'replying' | 'over';
   /** The page has really recorded something. */
   heard: boolean;
+  /** The page could not start, and has told the person why. */
+  hasComplained?: boolean;
   /** The key-down, or when there was a page to record with. */
   pressedAt: number;
   /** Its length counts from here. */
