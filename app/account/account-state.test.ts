@@ -56,7 +56,6 @@ function start({ token = 'token-1' }: { token?: string | null } = {}) {
     },
     recording: {
       active: () => world.recording,
-      abort: () => happened.push('abort'),
       end() {
         world.recording = false;
         happened.push('end');
@@ -160,7 +159,7 @@ describe('while signed in', () => {
     world.recording = false;
     await vi.advanceTimersByTimeAsync(60_000);
     expect(state.state()).toBe('unreachable');
-    expect(happened).not.toContain('abort');
+    expect(happened).not.toContain('end');
   });
 
   it('nor when the page that records it has only just loaded', async () => {
@@ -169,7 +168,7 @@ describe('while signed in', () => {
     world.healthy = false;
     void state.checkAfterPageLoad();
     await vi.advanceTimersByTimeAsync(20_000);
-    expect([state.state(), happened.includes('abort')]).toEqual(['main', false]);
+    expect([state.state(), happened.includes('end')]).toEqual(['main', false]);
   });
 
   it('takes up what waited when the service is back, and then at every check', async () => {
@@ -211,13 +210,13 @@ describe('while signed in', () => {
 });
 
 describe('a 401', () => {
-  it('ends an open recording, which keeps its words, and forgets the account', async () => {
+  it('forgets the account, and leaves an open recording to the person', async () => {
     const { state, world, session, happened } = await signedIn();
     happened.length = 0;
     world.recording = true;
     world.account = [new ApiError(401, 'expired')];
     await state.refreshAccount();
-    expect(happened).toEqual(['end', 'signedOut', 'clearSessions', 'auth']);
+    expect(happened).toEqual(['signedOut', 'clearSessions', 'auth']);
     expect([session.token(), state.accountInfo(), state.state()]).toEqual([null, null, 'auth']);
   });
 

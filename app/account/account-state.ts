@@ -23,7 +23,7 @@ export interface AccountStatePorts {
   grant: { readonly required: boolean; status(): boolean };
   /** To the main window's page; dropped without one. */
   send<Push extends 'state' | 'error'>(push: Push, payload: MainPushes[Push]): void;
-  recording: { active(): boolean; abort(): void; end(): void };
+  recording: { active(): boolean; end(): void };
   /** Tray icon, pill and agents follow the state. Told on every verdict, an unchanged one too. */
   stateSet(state: AccountState): void;
   /** Agents and tray forget the account; told before the session is gone. */
@@ -102,7 +102,6 @@ export function createAccountState(ports: AccountStatePorts) {
   function setState(next: AccountState) {
     if (next !== state) logger.info(`state -> ${next}`);
     if (next === 'main') warmLocalOnce();
-    if (next !== 'main' && ports.recording.active()) ports.recording.abort();
     state = next;
     pushState('state');
     ports.stateSet(next);
@@ -183,16 +182,13 @@ export function createAccountState(ports: AccountStatePorts) {
     setState(next);
   }
 
-  /** What somebody is saying at this moment waits on disk until their account is back. */
-  function keepSpeech() {
-    if (ports.recording.active()) ports.recording.end();
-  }
-
-  /** A late refusal of a token that is no longer in use must not end the new session. */
+  /**
+   * A late refusal of a token that is no longer in use must not end the new session. What somebody is saying at this moment
+   * goes on, and waits on disk until their account is back.
+   */
   function handleUnauthorized(sentToken: string) {
     if (sentToken !== session.token()) return;
     logger.warn('received 401; clearing session');
-    keepSpeech();
     signOut('auth');
   }
 
@@ -234,7 +230,7 @@ export function createAccountState(ports: AccountStatePorts) {
 
     /** The service's address has changed, and with it the account. */
     recheckService() {
-      keepSpeech();
+      if (ports.recording.active()) ports.recording.end();
       forgetAccount();
       health.recheck();
     },

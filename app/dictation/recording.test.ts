@@ -61,6 +61,15 @@ describe('a press', () => {
     expect(rig.recording.recordingActive()).toBe(false);
   });
 
+  it('of the toggle ends what was begun before the session ran out', async () => {
+    const rig = start();
+    void rig.recording.beginRecording();
+    await pass(1000);
+    rig.world.state = 'auth';
+    rig.recording.toggleRecording();
+    expect([rig.recording.recordingActive(), rig.pushes().at(-1)]).toEqual([false, 'rec-stop']);
+  });
+
   it('is counted from when the microphone is open, and then heard of', async () => {
     const rig = start();
     void rig.recording.beginRecording();

@@ -215,11 +215,14 @@ export function createRecording(ports: RecordingPorts) {
   }
 
   function toggleRecording(): void {
+    if (takes.open()) {
+      // Whatever the state: their session may have run out since it began.
+      endRecording();
+      return;
+    }
     const state = stateForSpeech();
     if (state === 'auth') mainWindow.show();
-    if (state !== 'main') return;
-    if (takes.open()) endRecording();
-    else void beginRecording();
+    if (state === 'main') void beginRecording();
   }
 
   function abortRecordingIfActive(): void {

@@ -39,7 +39,6 @@ export function joinAccount(made: Base, late: Late): AccountParts {
     send: (push, payload) => late().mainWindow.send(push, payload),
     recording: {
       active: () => late().dictation.recording.recordingActive(),
-      abort: () => late().dictation.recording.abortRecordingIfActive(),
       end: () => late().dictation.recording.endRecording(),
     },
     stateSet(state) {
@@ -58,8 +57,9 @@ export function joinAccount(made: Base, late: Late): AccountParts {
     reportLocal: () => late().dictation.reportLocal(),
     warmLocal: () => late().dictation.warmLocal(),
   });
-  /** On the person's own wish. Whoever the service signs out may soon be back, and finds their call going on. */
+  /** On the person's own wish. Whoever the service signs out may soon be back, and finds their call and their words. */
   function signOut(next: AccountState) {
+    late().dictation.recording.abortRecordingIfActive();
     late().calls.stop();
     account.signOut(next);
   }
