@@ -23,7 +23,7 @@ import { createTakes } from './take';
 export interface DictationPorts
   extends Pick<
       RecordingPorts,
-      'mainWindow' | 'shortcuts' | 'playSound' | 'triggers' | 'prepareCodeWords' | 'prepareInsertion'
+      'mainWindow' | 'shortcuts' | 'playSound' | 'triggers' | 'ownSession' | 'prepareCodeWords' | 'prepareInsertion'
     >,
     Pick<OutcomePorts, 'iconFor' | 'rememberHistoryFacts' | 'setLastDictation'>,
     Pick<AgentHandoffPorts, 'platform'>,

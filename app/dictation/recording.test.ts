@@ -98,15 +98,6 @@ describe('a press', () => {
     expect(rig.hud()).toEqual({ state: 'notice', notice: 'hudReplyNothing' });
   });
 
-  it('does not count from the microphone of a tap before it', async () => {
-    const rig = start();
-    void rig.recording.beginRecording();
-    const tap = rig.serial();
-    rig.recording.endRecording();
-    void rig.recording.beginRecording();
-    rig.requests['rec-live']({ serial: tap });
-    expect(rig.sounds).toEqual([]);
-    rig.requests['rec-live']({ serial: rig.serial() });
   it('that found no microphone ends without a word: the window has told why', async () => {
     const rig = start();
     void rig.recording.beginRecording();
@@ -118,6 +109,15 @@ describe('a press', () => {
     expect(rig.pill.map(({ state }) => state)).toEqual(['idle', 'recording', 'idle', 'processing', 'idle']);
   });
 
+  it('does not count from the microphone of a tap before it', async () => {
+    const rig = start();
+    void rig.recording.beginRecording();
+    const tap = rig.serial();
+    rig.recording.endRecording();
+    void rig.recording.beginRecording();
+    rig.requests['rec-live']({ serial: tap });
+    expect(rig.sounds).toEqual([]);
+    rig.requests['rec-live']({ serial: rig.serial() });
     expect(rig.sounds).toEqual(['start.wav']);
   });
 
@@ -127,6 +127,24 @@ describe('a press', () => {
     await pass(600_000);
     expect(rig.recording.recordingActive()).toBe(false);
     expect(rig.pushes()).toEqual(['rec-start', 'rec-stop']);
+  });
+});
+
+describe('while the screen is locked', () => {
+  it.each(['told', 'silent'] as const)('nothing is recorded (%s)', async (lock) => {
+    const rig = start({ lock });
+    void rig.recording.beginRecording();
+    await pass(1);
+    expect([rig.recording.recordingActive(), rig.hud()?.state]).toEqual([false, 'idle']);
+    expect(rig.pushes()).toEqual(lock === 'told' ? [] : ['rec-start', 'rec-abort']);
+  });
+
+  it('what was being said then is over, and written', async () => {
+    const rig = start();
+    void rig.recording.beginRecording();
+    await pass(1000);
+    rig.locks();
+    expect([rig.recording.recordingActive(), rig.pushes().at(-1)]).toEqual([false, 'rec-stop']);
   });
 });
 

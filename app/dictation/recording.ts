@@ -4,6 +4,7 @@ import { MAX_RECORD_MS, MIN_RECORD_MS } from '../core/constants';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
+import type { OwnSession } from '../platform/own-session';
 import type { AccountState } from '../shared/account';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
 import type { GlobalShortcuts } from '../shell/contract';
@@ -18,6 +19,7 @@ export interface RecordingPorts {
   outcome: Outcome;
   mainWindow: RecorderWindow;
   shortcuts: Pick<GlobalShortcuts, 'register' | 'unregister'>;
+  ownSession: Pick<OwnSession, 'isLocked' | 'looksLocked' | 'onLocked'>;
   pill: Pick<OutcomePorts['pill'], 'sendHud'> & { dictationMuted(): boolean; hudLevel(bars: number[]): void };
   accountState(): AccountState;
   isSignedIn(): boolean;
@@ -61,7 +63,7 @@ const HANDOVER_RESCUE_MS = 10_000;
 
 /** Opens and closes every recording, whoever asks. The microphone itself is in the main window's page. */
 export function createRecording(ports: RecordingPorts) {
-  const { logger, t, takes, outcome, mainWindow, shortcuts, pill, triggers, reply } = ports;
+  const { logger, t, takes, outcome, mainWindow, shortcuts, pill, triggers, ownSession, reply } = ports;
   const ensureRecorderWindow = createRecorderWindow({ logger, mainWindow });
   let recordCapTimer: NodeJS.Timeout | undefined;
   let handoverTimer: NodeJS.Timeout | undefined;
@@ -147,13 +149,30 @@ export function createRecording(ports: RecordingPorts) {
     for (const tell of onClosed.splice(0)) tell();
   }
 
+  /** Anybody may stand before a locked screen. Looking for lockers takes a moment, which the pill need not wait for. */
+  function dropIfLocked(take: Take): void {
+    quietly(async () => {
+      if (!(await ownSession.looksLocked()) || takes.open() !== take) return;
+      logger.info('recording dropped: the screen is locked');
+      abortRecordingIfActive();
+    });
+  }
+
   async function beginRecording(): Promise<void> {
-    if (takes.open() || stateForSpeech() !== 'main') return;
+    if (takes.open()) return;
+    if (ownSession.isLocked()) {
+      // Should that be over, the next press finds it open.
+      return quietly(ownSession.looksLocked);
+    }
+    if (stateForSpeech() !== 'main') return;
     if (pill.dictationMuted()) return outcome.say('notice', { notice: t('hudMicOff') }, MIC_OFF_MS);
     // The page hands an earlier take over by itself when the next one starts.
     clearHandover();
     const take = takes.begin(ports.owner());
-    if (reply.callsReplyOn()) return reply.replyBegin();
+    if (reply.callsReplyOn()) {
+      setImmediate(dropIfLocked, take);
+      return reply.replyBegin();
+    }
     ports.recordingStarted();
 
     if (!mainWindow.rendererReady()) {
@@ -173,9 +192,10 @@ export function createRecording(ports: RecordingPorts) {
     const inWindow = mainWindow.window()?.hasKeyboard() === true;
     mainWindow.send('rec-start', { at: Date.now(), serial: take.number, inWindow });
     armRecordCap(take);
-    // Both can take a moment, and the page should hear first.
+    // All of it can take a moment, and the page should hear first.
     setImmediate(() => {
       if (takes.open() !== take) return;
+      dropIfLocked(take);
       grabEnter();
       ports.warmLocal();
     });
@@ -271,6 +291,8 @@ export function createRecording(ports: RecordingPorts) {
       pill.sendHud('idle');
     }
   }
+
+  ownSession.onLocked(endRecording);
 
   const requests: Pick<RequestHandlers, Channels> = {
     'request-toggle': () => {

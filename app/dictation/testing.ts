@@ -45,6 +45,8 @@ interface World {
   /** The main window's page: there, away (no window at all) or dead. */
   page: 'ready' | 'loading' | 'none' | 'dead';
   reachable: boolean;
+  /** Only some lockers tell of it. */
+  lock: 'open' | 'told' | 'silent';
   /** How the next pastes end. */
   paste: PasteOutcome;
 }
@@ -67,6 +69,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     trigger: null,
     page: 'ready',
     reachable: true,
+    lock: 'open',
     paste: PASTED,
     ...given,
   };
@@ -83,6 +86,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
   const shown = { last: null as LastDictation | null, window: 0 };
   const { window, emit } = fakeWindow();
   let pastedAt = 0;
+  let tellLocked = () => {};
   let doneTimer: NodeJS.Timeout | undefined;
 
   const sendHud: DictationPorts['pill']['sendHud'] = (state, extra) => {
@@ -163,6 +167,14 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
       hudLevel: () => {},
     },
     platform: { focusedWindowClass: async () => 'editor' },
+    ownSession: {
+      isLocked: () => world.lock === 'told',
+      looksLocked: async () => world.lock !== 'open',
+      onLocked(listener) {
+        tellLocked = listener;
+        return () => {};
+      },
+    },
     insertion: {
       notePasteTarget: () => {
         pastedAt = 0;
@@ -213,6 +225,10 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     sounds,
     shown,
     emit,
+    locks(): void {
+      world.lock = 'told';
+      tellLocked();
+    },
 
     /** The number by which the page knows the recording that began last. */
     serial(): number {

@@ -2,12 +2,14 @@ import path from 'node:path';
 import { createDictation } from '../dictation';
 import { createTriggers } from '../dictation/triggers';
 import { createInsertion } from '../insertion';
+import { createKeyGate } from '../insertion/key-gate';
 import type { AccountParts, Base, DictationParts, Features, Late } from './program';
 
 export function joinDictation(made: Base & AccountParts & Features, late: Late): DictationParts {
-  const { logger, background, shell, platform, settings, texts, userData, hosts } = made;
+  const { logger, background, shell, platform, ownSession, settings, texts, userData, hosts } = made;
   const { account, session, apiClient, agents, calls } = made;
   const { t } = texts;
+  const gate = createKeyGate({ ownSession, sessionType: platform.sessionType });
 
   const insertion = createInsertion({
     logger,
@@ -16,11 +18,12 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     hosts,
     platform: {
       ...platform,
-      sendChord: (chord) => triggers.pastShortcut(chord, () => platform.sendChord(chord, triggers.holdsBack)),
-      sendUndo: () => triggers.sendKeys(platform.sendUndo),
+      sendChord: (chord) =>
+        gate(() => triggers.pastShortcut(chord, () => platform.sendChord(chord, triggers.holdsBack))),
+      sendUndo: () => gate(() => triggers.sendKeys(platform.sendUndo)),
       typeText(text) {
         const type = () => triggers.sendKeys(() => platform.typeText(text, triggers.holdsBack));
-        return /[\r\n]/.test(text) ? dictation.recording.pastEnter(type) : type();
+        return gate(() => (/[\r\n]/.test(text) ? dictation.recording.pastEnter(type) : type()));
       },
     },
     settings: settings.current,
@@ -49,6 +52,7 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     apiRequest: made.apiRequest,
     apiClient,
     platform,
+    ownSession,
     agents,
     reply: calls,
     ear: made.models.ear,
