@@ -1,6 +1,6 @@
 import { findPhrase } from '../../shared/texts';
 import { latest } from '../kit/latest';
-import { U2_STR, withTexts } from '../kit/tables';
+import { secondsText, U2_STR, withTexts } from '../kit/tables';
 
 export type Words = ReturnType<typeof createWords>;
 
@@ -45,9 +45,6 @@ export function createWords() {
       });
     },
     /** "0.6 s" */
-    fmtS(ms: number): string {
-      const seconds = (ms / 1000).toFixed(1);
-      return `${lang === 'en' ? seconds : seconds.replace('.', ',')} ${tr('с')}`;
-    },
+    fmtS: (ms: number) => secondsText(lang, ms, 1),
   };
 }

@@ -1,5 +1,5 @@
 import { MURVO_UI_LANGUAGES } from '../../shared/languages';
-import type { PhraseTables, TextTable } from '../../shared/texts';
+import { findPhrase, type PhraseTables, type TextTable } from '../../shared/texts';
 import en from '../../texts/en.json';
 import enPhrases from '../../texts/phrases/en.json';
 
@@ -15,6 +15,14 @@ export const MURVO_I18N: { [language: string]: TextTable } = { en };
 export const U2_STR: { [language: string]: Texts[1] } = { en: enPhrases };
 
 export const isUiLanguage = (code: string) => MURVO_UI_LANGUAGES.some(([known]) => known === code);
+
+const WITH_A_POINT = new Set(['en', 'ja', 'ko', 'zh']);
+
+/** Seconds as the language writes them: "0,6 с", "0.6 s". */
+export function secondsText(language: string, ms: number, digits: number): string {
+  const seconds = (ms / 1000).toFixed(digits);
+  return `${WITH_A_POINT.has(language) ? seconds : seconds.replace('.', ',')} ${findPhrase(U2_STR, language, 'с')}`;
+}
 
 /** What the page speaks, for those who have nobody to ask. Tests have no page. */
 export const pageLanguage = () => globalThis.document?.documentElement.lang || 'en';

@@ -1,6 +1,6 @@
 import { findPhrase, pluralPhrase } from '../../../shared/texts';
 import { clockTime, dayAndMonth, dayBeside, dayOfTime, localDate } from '../../kit/day';
-import { U2_STR } from '../../kit/tables';
+import { secondsText, U2_STR } from '../../kit/tables';
 import type { Join } from '../u2';
 
 declare module '../u2' {
@@ -32,11 +32,8 @@ export const joinTexts: Join<'lang' | 'tr' | 'plural' | 'fmtN' | 'fmtS' | 'now' 
     tr,
     plural: (n, one, few, many, en1, enN) => pluralPhrase(U2_STR, lang(), n, [one, few, many], [en1, enN]),
     fmtN: (value) => (Number.isFinite(value) ? Number(value).toLocaleString(lang()) : '—'),
-    fmtS(ms) {
-      // Past ten seconds a hundredth is noise.
-      const seconds = (ms / 1000).toFixed(ms < 10_000 ? 2 : 1);
-      return `${lang() === 'en' ? seconds : seconds.replace('.', ',')} ${tr('с')}`;
-    },
+    // Past ten seconds a hundredth is noise.
+    fmtS: (ms) => secondsText(lang(), ms, ms < 10_000 ? 2 : 1),
     now: () => clockTime(new Date()),
     dayOf(when) {
       const day = dayOfTime(when);

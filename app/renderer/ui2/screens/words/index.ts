@@ -161,6 +161,9 @@ export const joinWords: Join = (u2) => {
     else (currentTarget as Element).scrollIntoView({ block: 'nearest' });
   }
 
+  /** In most languages the phrase of the window's button says "minimise", which no list can be. */
+  const fewer = () => (['ru', 'en'].includes(u2.lang()) ? tr('Свернуть') : text('showLess'));
+
   function catalogue() {
     const all = professions.options();
     if (!professions.isKnown()) return lost(professions, tr('Каталог профессий не загрузился.'));
@@ -179,7 +182,7 @@ export const joinWords: Join = (u2) => {
           : tradesView(firstTrades(all))
       }
       <button class="btn is-sm is-quiet more" aria-expanded=${showsAll} @click=${showAll}>
-        ${showsAll ? tr('Свернуть') : tr('Показать все %1', all.length)}
+        ${showsAll ? fewer() : tr('Показать все %1', all.length)}
       </button>`;
   }
 
