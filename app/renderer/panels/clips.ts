@@ -10,13 +10,16 @@ export interface Clip {
   file: string;
   /** 0 when it can't be told. */
   seconds: number;
+  /** Whose voice speaks, where that is known. */
+  voice?: string | undefined;
 }
 
-export function measure(file: string): Promise<Clip> {
+export function measure({ file, voice }: Omit<Clip, 'seconds'>): Promise<Clip> {
   const sound = new Audio(soundAddress(file));
   return new Promise((resolve) => {
-    sound.onloadedmetadata = () => resolve({ file, seconds: Number.isFinite(sound.duration) ? sound.duration : 0 });
-    sound.onerror = () => resolve({ file, seconds: 0 });
+    sound.onloadedmetadata = () =>
+      resolve({ file, voice, seconds: Number.isFinite(sound.duration) ? sound.duration : 0 });
+    sound.onerror = () => resolve({ file, voice, seconds: 0 });
   });
 }
 
@@ -52,6 +55,14 @@ export function createPlayer({ language, showNotice }: Engine, changed: () => vo
   };
 }
 
+/** "0:07 · in your voice" */
+export function clipLine({ language, records }: Engine, { seconds, voice }: Clip): string {
+  const length = secondsLabel(seconds);
+  const speaker = records.voices.voiceCatalogue()?.voices?.find(({ id }) => id === voice);
+  if (speaker?.provider === 'own') return language.text('vmsgDurationMeta').replace('%1$s', length);
+  return speaker ? `${length} · ${speaker.name}` : length;
+}
+
 /** Opens the folder with the clip selected. */
 export async function showFile({ api, language, showNotice }: Engine, { file }: Clip): Promise<void> {
   const answer = await ask(() => api.voiceSave(file));
@@ -59,21 +70,17 @@ export async function showFile({ api, language, showNotice }: Engine, { file }: 
 }
 
 /** A finished clip, to be heard before it goes anywhere; `action` is what comes next. */
-export function clipView(
-  text: Engine['language']['text'],
-  player: ReturnType<typeof createPlayer>,
-  { file, seconds }: Clip,
-  action: TemplateResult,
-) {
+export function clipView(engine: Engine, player: ReturnType<typeof createPlayer>, clip: Clip, action: TemplateResult) {
+  const { text } = engine.language;
   const isPlaying = player.isPlaying();
   return html`
     <div class="clip">
-      <button class="play" aria-label=${text(isPlaying ? 'vmsgPause' : 'vmsgPlay')} @click=${() => player.toggle(file)}>
+      <button class="play" aria-label=${text(isPlaying ? 'vmsgPause' : 'vmsgPlay')} @click=${() => player.toggle(clip.file)}>
         ${icon(isPlaying ? 'pause' : 'play')}
       </button>
       <span class="grow">
         <b>${text('vmsgPlayerReady')}</b>
-        <small class="num">${text('vmsgDurationMeta').replace('%1$s', secondsLabel(seconds))}</small>
+        <small class="num">${clipLine(engine, clip)}</small>
       </span>
       ${action}
     </div>`;

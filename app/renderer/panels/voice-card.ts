@@ -1,10 +1,9 @@
 import { html, nothing, render } from 'lit-html';
 import type { Engine } from '../engine/engine';
-import { secondsLabel } from '../kit/day';
 import { icon } from '../kit/icon';
 import { latest } from '../kit/latest';
 import { reasonOf } from '../kit/reason';
-import { type Clip, createPlayer, measure, showFile } from './clips';
+import { type Clip, clipLine, createPlayer, measure, showFile } from './clips';
 import { refuse } from './refuse';
 import { createVoiceRows } from './voice-rows';
 
@@ -41,7 +40,7 @@ export function mountVoiceCard(engine: Engine, host: HTMLElement, options: Voice
     Object.assign(state, { clip: null, isMaking: true, failure: null });
     draw();
     const answer = await voices.makeClip({ ...entry, text: words(), force });
-    const clip = answer.ok ? await measure(answer.file) : null;
+    const clip = answer.ok ? await measure(answer) : null;
     if (!isCurrent()) return;
     Object.assign(state, { clip, isMaking: false });
     if (!answer.ok) {
@@ -60,7 +59,7 @@ export function mountVoiceCard(engine: Engine, host: HTMLElement, options: Voice
   function headView() {
     const { clip, isMaking, failure } = state;
     const title = isMaking ? 'vmsgSpeaking' : failure === null ? 'vmsgPlayerReady' : 'vmsgFailed';
-    const about = clip ? text('vmsgDurationMeta').replace('%1$s', secondsLabel(clip.seconds)) : failure;
+    const about = clip ? clipLine(engine, clip) : failure;
     const isPlaying = player.isPlaying();
     return html`
       <div class="vc-head ${isPlaying ? 'is-playing' : ''}" draggable=${clip !== null} @dragstart=${drag}>

@@ -59,7 +59,7 @@ export function createVoiceMessages(engine: Engine) {
     state.isMaking = true;
     draw();
     const answer = await voices.makeClip({ text: words });
-    if (answer.ok) state.clip = { ...(await measure(answer.file)), text: words };
+    if (answer.ok) state.clip = { ...(await measure(answer)), text: words };
     else refuse(engine, answer, 'vmsgFailed');
     state.isMaking = false;
     draw();
@@ -96,7 +96,7 @@ export function createVoiceMessages(engine: Engine) {
           <button id="vx-say" class="btn ${words && !isSaid && !state.isMaking ? 'is-main' : ''}" ?disabled=${!words || state.isMaking}
             @click=${say}>${sayLabel()}</button>
         </div>
-        ${state.clip ? clipView(text, player, state.clip, fileButton(state.clip, isSaid)) : nothing}
+        ${state.clip ? clipView(engine, player, state.clip, fileButton(state.clip, isSaid)) : nothing}
       </section>`;
   }
 

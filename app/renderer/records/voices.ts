@@ -31,6 +31,9 @@ export interface ClipRequest {
   force?: boolean;
 }
 
+/** `voice`: who speaks, where that is known. */
+export type SpokenClip = VoiceClip & { voice?: string | undefined };
+
 export type Enrolled =
   { ok: true } | { ok: false; why?: 'no consent' | 'too short'; message?: string; status?: number };
 
@@ -146,7 +149,7 @@ export function createVoices({ api, ask, findText, wasCorrected }: VoicesPorts) 
     },
 
     /** The clip that the service has of an entry, as long as it says what the text says; else a new one. */
-    async makeClip({ text, language, historyId = '', storedText, force = false }: ClipRequest): Promise<VoiceClip> {
+    async makeClip({ text, language, historyId = '', storedText, force = false }: ClipRequest): Promise<SpokenClip> {
       const words = text.trim();
       const entry = hid(historyId);
       if (storedText !== undefined && storedText.trim() !== words) revoiced.add(entry);
@@ -156,7 +159,8 @@ export function createVoices({ api, ask, findText, wasCorrected }: VoicesPorts) 
       }
       const voice = voiceCatalogue?.selected;
       const options = { ...(language && { language }), ...(voice && { voice }), ...(historyId && { historyId }) };
-      return (await ask(() => api.voiceSay(words, options))) ?? { ok: false };
+      const made = await ask(() => api.voiceSay(words, options));
+      return made?.ok ? { ...made, voice } : (made ?? { ok: false });
     },
   };
 }

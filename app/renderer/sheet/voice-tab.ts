@@ -31,7 +31,7 @@ export function createVoiceTab({ engine, api, text, redraw }: Sheet, { typed, se
     isMaking = true;
     redraw();
     const answer = await voices.makeClip({ text: words });
-    if (answer.ok) clip = await measure(answer.file);
+    if (answer.ok) clip = await measure(answer);
     else refuse(engine, answer, 'vmsgFailed');
     isMaking = false;
     redraw();
@@ -81,7 +81,7 @@ export function createVoiceTab({ engine, api, text, redraw }: Sheet, { typed, se
         ${
           ready
             ? clipView(
-                text,
+                engine,
                 player,
                 ready,
                 html`<button id="voice-send" class="btn is-main" @click=${() => send(ready)}>${text('vmsgSend')}</button>`,
