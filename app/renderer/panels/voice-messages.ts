@@ -15,7 +15,7 @@ import { createVoiceRows } from './voice-rows';
 export function createVoiceMessages(engine: Engine) {
   const { text } = engine.language;
   const { voices } = engine.records;
-  const { speakInto } = engine.recording.recorder;
+  const { speakInto, onVoiceStopped } = engine.recording.recorder;
   const element = document.createElement('div');
   element.className = 'vx-cols';
   const state = {
@@ -46,6 +46,7 @@ export function createVoiceMessages(engine: Engine) {
   }
 
   async function speak() {
+    if (state.take === 'writing') return;
     if (state.take === 'none') state.before = state.text;
     state.take = state.take === 'none' ? 'speaking' : 'writing';
     draw();
@@ -128,6 +129,12 @@ export function createVoiceMessages(engine: Engine) {
     );
   }
 
+  // A key may have ended it.
+  onVoiceStopped((target) => {
+    if (target !== 'compose') return;
+    state.take = 'writing';
+    draw();
+  });
   engine.home.onVoiceText((said, target) => {
     if (target !== 'compose') return;
     state.take = 'none';

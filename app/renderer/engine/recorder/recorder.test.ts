@@ -418,11 +418,14 @@ describe('a take', () => {
     const rig = createRig();
     const texts: unknown[] = [];
     rig.home.onVoiceText((...told) => texts.push(told));
+    rig.recorder.onVoiceStopped((target) => texts.push(target));
     rig.recorder.speakInto('compose');
     await settle();
-    rig.recorder.speakInto('compose');
+    // By a key: the panel has no other way to know.
+    rig.api.requestToggle();
+    expect(texts).toEqual(['compose']);
     await vi.advanceTimersByTimeAsync(500);
-    expect(texts).toEqual([['text', 'compose']]);
+    expect(texts).toEqual(['compose', ['text', 'compose']]);
     expect(rig.home.homeState()).toBe('idle');
     await rig.press();
     await rig.release();

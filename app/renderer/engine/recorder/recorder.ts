@@ -2,6 +2,7 @@ import type { MurvoBridge } from '../../../shared/channels';
 import type { RecordingStart } from '../../../shared/dictation';
 import type { PublicSettings } from '../../../shared/settings';
 import type { TextKey } from '../../../texts';
+import { createAnnouncer } from '../../kit/announcer';
 import { ask } from '../../kit/ask';
 import type { PutText } from '../../kit/caret';
 import type { VoiceTarget } from '../home';
@@ -63,6 +64,7 @@ export function createRecorder(ports: RecorderPorts) {
   let hasFailedToStart = false;
   let stopTail: { take: Take; timer: ReturnType<typeof setTimeout> } | null = null;
   let nextVoice: VoiceTarget | null = null;
+  const voiceStopped = createAnnouncer<[target: VoiceTarget]>('voice recording stopped');
 
   const isRecording = () => current?.recorder.state === 'recording';
   const voiceRecording = () => nextVoice ?? pendingStart?.voice ?? current?.voice ?? null;
@@ -219,6 +221,7 @@ export function createRecorder(ports: RecorderPorts) {
       waiting.cancelled = true;
       if (waiting.voice) ports.voiceEnded(waiting.voice);
     }
+    if (send && current?.voice) voiceStopped.tell(current.voice);
     ports.levels.stopHudLevels();
     microphone.scheduleMicRelease();
     // A press that recorded nothing says so. A finished dictation whose tail is still open goes on.
@@ -263,6 +266,8 @@ export function createRecorder(ports: RecorderPorts) {
       nextVoice = null;
       if (voiceRecording() !== target) ports.voiceEnded(target);
     },
+    /** The recording for a voice panel is over, whoever ended it, and its text is being written. */
+    onVoiceStopped: voiceStopped.hear,
     /** The voice panel that the take under way is for. */
     voiceRecording,
     /** The text goes into a field on view, so the window stays where it is. */

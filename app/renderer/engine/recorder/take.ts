@@ -61,7 +61,7 @@ export function createStage(ports: StagePorts) {
       if (isStale(take)) return;
       ports.setMicState('working');
       // A voice panel stays on view while its text is written.
-      if (!take.voice) ports.setHomeState('processing');
+      ports.setHomeState(take.voice ? 'idle' : 'processing');
     },
     comesToNothing(take: Take) {
       const stale = isStale(take);
