@@ -6,7 +6,7 @@ declare module '../u2' {
   interface U2 {
     /** The key that starts a dictation right now, as the person's system writes it; empty for none. */
     hotkeyName(): string;
-    /** The keys that are held while somebody speaks; where none can be held, the one that starts a dictation. */
+    /** The keys that are held while somebody speaks; empty where none can be held. */
     heldKeysName(): string;
   }
 }
@@ -54,5 +54,5 @@ export const joinHotkey: Join<'hotkeyName' | 'heldKeysName'> = (u2) => {
   u2.on('state', draw);
   u2.on('lang', draw);
   engine.environment.onChange(draw);
-  return { hotkeyName: label, heldKeysName: () => heldKeys() || label() };
+  return { hotkeyName: label, heldKeysName: heldKeys };
 };

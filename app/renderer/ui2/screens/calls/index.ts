@@ -89,7 +89,7 @@ export const joinCalls: Join<'callsHistory' | 'isInCall'> = (u2) => {
       @click=${() => setTab(tab)}>${name}${count ? html`<span class="count num">${count}</span>` : nothing}</button>`;
 
   function view() {
-    const key = u2.heldKeysName() || tr('клавишу Murvo');
+    const key = u2.heldKeysName() || u2.hotkeyName() || tr('клавишу Murvo');
     const tab = curTab();
     const hasWords = tab === 'live' ? lines.items().length > 0 : kept.count() !== 0;
     const hasSubtitles = state.isOn() && state.settings().callsOverlay !== false;

@@ -142,6 +142,8 @@ export const joinSettings: Join = (u2) => {
     const lines = u2.isMac
       ? ['Удерживайте fn — слушает, пока держите', 'fn выключена — работает только кнопка: нажали, нажали ещё раз']
       : ['Пока держите — слушает', 'Нажали — слушает, нажали ещё раз — готово'];
+    // The row above names the key that is pressed, not held.
+    const keys = u2.isMac ? '' : u2.heldKeysName();
     const parts = [
       ['hold', 'Держать'],
       ['press', 'Нажать'],
@@ -149,7 +151,7 @@ export const joinSettings: Join = (u2) => {
     return row({
       icon: 'clock',
       title: tr('Как держать'),
-      line: tr(lines[isHeld ? 0 : 1] ?? ''),
+      line: [keys, tr(lines[isHeld ? 0 : 1] ?? '')].filter(Boolean).join(' · '),
       control: segment('set-hold', parts, isHeld ? 'hold' : 'press', (value) => save({ pushToTalk: value === 'hold' })),
     });
   }
