@@ -79,12 +79,18 @@ export const joinModels: Join<Given> = (u2: U2) => {
       </button>`;
   };
 
-  function earMini() {
+  function hereLine() {
+    // The wish stands, and is not yet what happens.
+    if (ear.earWant() && ear.earSt() && !ear.earLocal()) return tr('пока слушает облако');
     const here = ear.modelOf(ear.earTier())?.last?.ms;
+    return here ? tr('%1 · без интернета', fmtS(here)) : tr('без интернета');
+  }
+
+  function earMini() {
     const cloud = u2.cloudMs();
     return html`
       <div class="ears">
-        ${listener('local', 'Этот компьютер', here ? tr('%1 · без интернета', fmtS(here)) : tr('без интернета'))}
+        ${listener('local', 'Этот компьютер', hereLine())}
         ${listener('cloud', 'Облако', cloud ? tr('%1 · нужен интернет', fmtS(cloud)) : tr('нужен интернет'))}
       </div>`;
   }
