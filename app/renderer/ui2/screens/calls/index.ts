@@ -74,13 +74,13 @@ export const joinCalls: Join<'callsHistory' | 'isInCall'> = (u2) => {
   }
 
   function goButton() {
-    if (state.isOn()) {
-      return html`<button id="cl-go" class="btn is-lg" ?disabled=${state.isAsked()} @click=${state.startOrStop}>${ic('x')}${tr('Остановить')}</button>`;
-    }
-    const isPossible = state.isSupported() && !state.isAsked();
+    const [isOn, isAsked] = [state.isOn(), state.isAsked()];
+    const isPossible = isOn || state.isSupported();
+    const look = isAsked ? 'is-off' : isPossible && !isOn ? 'is-main' : '';
+    // One button, and never disabled while the answer is on its way: it keeps the keyboard.
     return html`
-      <button id="cl-go" class="btn is-lg ${isPossible ? 'is-main' : ''}" ?disabled=${!isPossible} @click=${state.startOrStop}>
-        ${ic('speaker')}${tr('Слушать звонок')}
+      <button id="cl-go" class="btn is-lg ${look}" ?disabled=${!isPossible} aria-disabled=${isAsked} @click=${state.startOrStop}>
+        ${ic(isOn ? 'x' : 'speaker')}${tr(isOn ? 'Остановить' : 'Слушать звонок')}
       </button>`;
   }
 
@@ -93,15 +93,18 @@ export const joinCalls: Join<'callsHistory' | 'isInCall'> = (u2) => {
     const tab = curTab();
     const hasWords = tab === 'live' ? lines.items().length > 0 : kept.count() !== 0;
     const hasSubtitles = state.isOn() && state.settings().callsOverlay !== false;
+    const note = options.translatorNote();
+    // Calls or lines to read need the room more than a picture.
+    const isPictured = stage.isFree() && !hasWords;
     const covered = hasSubtitles ? coveredBySubtitles(windowPlace()) : 0;
     return html`
       <div class="cl" .style=${`--covered: ${covered}px`}>
         <header class="head"><h1 class="grow">${tr('Звонки')}</h1>${goButton()}</header>
         <p class="cl-lead">${tr(state.isCloud() ? LEAD.cloud : LEAD.here)}</p>
         ${pair.pairCard(key)}
-        <div class="cl-left">${options.optionsCard(key)} ${pair.whereCard()} ${options.translatorNote()}</div>
+        <div class="cl-left ${state.to() ? '' : 'is-short'}">${options.optionsCard(key)} ${pair.whereCard()} ${isPictured ? nothing : note}</div>
         <div class="cl-right">
-          ${stage(hasWords)}
+          ${isPictured ? html`${stage.picture()} ${note}` : stage.line()}
           <div class="card cl-feed">
             <header class="feed-head">
               <div class="tabs" role="tablist">

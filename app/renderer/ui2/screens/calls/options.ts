@@ -110,6 +110,8 @@ export function createOptions(u2: U2, state: CallsState, redraw: () => void) {
       redraw();
     }
     function choose(setting: Pick, value: string) {
+      // What was pressed is gone in a moment, and the keyboard with it.
+      document.querySelector<HTMLElement>(`[data-pick=${setting}]`)?.focus();
       open = null;
       save({ [setting]: value } satisfies Partial<PublicSettings>);
     }

@@ -37,15 +37,18 @@ export function createStage(u2: U2, state: CallsState) {
       </div>`;
   }
 
-  /** `hasWords`: there are calls or lines to read, which need the room more than a picture. */
-  return (hasWords: boolean) => {
-    const error = state.isSupported() ? ERRORS[state.status()?.error ?? ''] : ERRORS['not-supported'];
-    if (error || state.isOn()) return caption(error);
-    if (hasWords) return nothing;
-    return html`
+  const error = () => (state.isSupported() ? ERRORS[state.status()?.error ?? ''] : ERRORS['not-supported']);
+
+  const isFree = () => !error() && !state.isOn();
+
+  return {
+    /** No call, and nothing that went wrong. */
+    isFree,
+    picture: () => html`
       <figure class="screen-pic" aria-hidden="true">
         <div class="screen-in"><i>${ic('person', 'lg')}</i><i>${ic('person', 'lg')}</i>${pill()}</div>
       </figure>
-      ${caption(undefined)}`;
+      ${caption(undefined)}`,
+    line: () => (isFree() ? nothing : caption(error())),
   };
 }
