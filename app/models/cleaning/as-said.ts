@@ -1,4 +1,4 @@
-import { MEANT_FIRST, TICS } from './tics';
+import { TICS } from './tics';
 
 /**
  * The service cleans what it writes as spoken by these very rules, and both must give the same text to the letter. So
@@ -33,17 +33,13 @@ const PAUSES = regex(
 );
 /** Words in other languages. */
 const PAUSES_EN = /^(?:u+m+|e+r+)$/;
-/** "HM Treasury", "ER doctors". */
-const ABBREVIATION = /^\p{Lu}{2,}$/u;
 
 export function isPause(token: string, language?: string | null): boolean {
-  if (ABBREVIATION.test(token)) return false;
   const folded = fold(token);
   return PAUSES.test(folded) || (codeOf(language) === 'en' && PAUSES_EN.test(folded));
 }
 
-/** Behind a word a capital makes it a name or a noun: "the ER", "das Heu". */
-const HYPHENATED = regex(`(?<!${LETTER}-?)(?!(?<=${IN_WORD}[ \\t])\\p{Lu})${LETTER}+(?:-${LETTER}+)*`);
+const HYPHENATED = regex(`${LETTER}+(?:-${LETTER}+)*`);
 /** In place of a hesitation; and of one that opened a sentence. */
 const GONE = '\0';
 const OPENS = '\x01';
@@ -75,9 +71,6 @@ interface TicPatterns {
   alone: RegExp;
 }
 
-/** Where nobody knows the language, it is a person more often than a French sigh. */
-const NAME = 'ben';
-
 /** Slow to build. */
 const ticPatterns = new Map<string, TicPatterns>();
 
@@ -86,17 +79,13 @@ function ticPatternsOf(language: string): TicPatterns {
   const key = own ? language : '';
   const known = ticPatterns.get(key);
   if (known) return known;
-  const phrases = [...new Set(own ?? [...TICS.values()].flat().filter((phrase) => phrase !== NAME))].sort(
-    (one, other) => other.length - one.length,
-  );
-  const anyOf = (some: string[]) => `(?:${some.join('|').replaceAll(' ', '[\\s-]+')})`;
-  const tic = anyOf(phrases);
-  const firstTic = anyOf(phrases.filter((phrase) => !MEANT_FIRST.has(phrase)));
+  const phrases = [...new Set(own ?? [...TICS.values()].flat())].sort((one, other) => other.length - one.length);
+  const tic = `(?:${phrases.join('|').replaceAll(' ', '[\\s-]+')})`;
   const built = {
-    opening: regex(`(^|${STOP}\\s+)${firstTic}\\s*,\\s*(${IN_WORD})`, 'giu'),
+    opening: regex(`(^|${STOP}\\s+)${tic}\\s*,\\s*(${IN_WORD})`, 'giu'),
     middle: regex(`,\\s*${tic}\\s*,\\s*`, 'iu'),
     closing: regex(`,\\s*${tic}(?=\\s*(?:[.!?…;:]|$))`, 'giu'),
-    alone: regex(`(${STOP})\\s+${firstTic}\\s*${STOP}+`, 'giu'),
+    alone: regex(`(${STOP})\\s+${tic}\\s*${STOP}+`, 'giu'),
   };
   ticPatterns.set(key, built);
   return built;

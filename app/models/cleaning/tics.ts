@@ -13,9 +13,6 @@ const ROWS = {
   pl: 'wiesz, jakby, no wiesz',
 };
 
-/** First in a sentence these are meant: "Halt, bleib stehen!", "Weißt du, wo er ist?", "Wiesz, że…" */
-export const MEANT_FIRST: ReadonlySet<string> = new Set(['halt', 'weißt du', 'wiesz', 'no wiesz', 'quoi']);
-
 /** What people say between commas without meaning it, by language. */
 export const TICS: ReadonlyMap<string, readonly string[]> = new Map(
   Object.entries(ROWS).map(([language, phrases]) => [language, phrases.split(', ')]),
