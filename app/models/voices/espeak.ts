@@ -32,10 +32,14 @@ export function openEspeak(): (words: string, voice: string) => string {
     const place: [unknown] = [text];
     const clauses: string[] = [];
     while (place[0]) clauses.push(espeak.espeak_TextToPhonemes(place, UTF8, IPA) ?? '');
-    // It notes where it changes to another language and back, which nobody wants to hear.
-    return clauses
-      .join(' ')
-      .replaceAll(/\([a-z-]+\)/gi, '')
-      .trim();
+    return (
+      clauses
+        .join(' ')
+        // It notes where it changes to another language and back, which nobody wants to hear.
+        .replaceAll(/\([a-z-]+\)/gi, '')
+        .trim()
+        // The voices have learnt a sign and its mark as two.
+        .normalize('NFD')
+    );
   };
 }

@@ -21,7 +21,8 @@ let espeak: ReturnType<typeof openEspeak> | undefined;
 
 /** What a voice is handed for a text. For the voices' own process: espeak-ng reads what strangers say in a call. */
 export function phonemesOf({ text, reading, words, byClause }: PhonemesQuestion): Phonemes {
-  let sounds = (said: string) => said.toLowerCase().normalize('NFC');
+  // As the voices have learnt them: a letter and its mark are two.
+  let sounds = (said: string) => said.toLowerCase().normalize('NFD');
   if (reading.type === 'espeak') {
     try {
       espeak ??= openEspeak();
