@@ -32,6 +32,7 @@ describe('guessLang', () => {
 it.each([
   ['pt-BR', 'pt'],
   ['zh-Hant', 'zh-TW'],
+  ['zh-hant', 'zh-TW'],
   ['zh-TW', 'zh-TW'],
   ['zh-HK', 'zh'],
   ['hye', 'hy'],

@@ -79,20 +79,23 @@ export const NAMES: Readonly<Record<string, string>> = {
   zu: 'Zulu',
 };
 
+const BY_CODE = new Map(Object.keys(NAMES).map((name) => [name.toLowerCase(), name]));
+
 /** Codes of ours that the model knows by another one. */
 const ALIAS = new Map([
   ['hye', 'hy'],
-  ['zh-Hans', 'zh'],
-  ['zh-CN', 'zh'],
-  ['zh-Hant', 'zh-TW'],
+  ['zh-hans', 'zh'],
+  ['zh-cn', 'zh'],
+  ['zh-hant', 'zh-tw'],
   ['nb', 'no'],
   ['iw', 'he'],
   ['fil', 'tl'],
 ]);
 
-/** The model's code for a language; empty when it does not know it. */
+/** The model's code for a language, however its letters are written; empty when it does not know it. */
 export function code(language: string | null | undefined): string {
-  const own = ALIAS.get(language ?? '') ?? language ?? '';
+  const ours = (language ?? '').toLowerCase();
+  const own = ALIAS.get(ours) ?? ours;
   const base = own.split('-')[0] ?? '';
-  return [own, base].find((known) => Object.hasOwn(NAMES, known)) ?? '';
+  return BY_CODE.get(own) ?? BY_CODE.get(base) ?? '';
 }
