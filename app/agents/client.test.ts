@@ -26,11 +26,13 @@ describe('the poll', () => {
   it('goes on from what was taken in, in the next run as well', async () => {
     const { relay, agents, saved, folder } = await polling();
     relay.polls.shift()?.resolve({ events: [null, 'x'], cursor: 7 });
-    await pass();
+    await pass(900);
+    // Nobody held that one back.
+    expect(relay.polls).toEqual([]);
+    await pass(100);
     relay.polls.shift()?.resolve({ cursor: 3 });
-    await pass();
     agents.client.start('ada');
-    await pass();
+    await pass(1000);
     expect(relay.polls).toMatchObject([{ after: 7 }]);
     expect(saved()).toMatchObject({ account: 'ada', cursor: 7 });
     const next = startAgents({ userData: folder });

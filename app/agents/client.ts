@@ -43,6 +43,8 @@ export type RelayClient = ReturnType<typeof createAgentClient>;
 const POLL_WAIT_S = 25;
 const POLL_TIMEOUT_MS = 45_000;
 const BACKOFF_MS = [1000, 3000, 8000, 20_000, 60_000];
+/** Behind an empty answer that the service did not hold. */
+const EMPTY_MS = 1000;
 const RECHECK_MS = 600_000;
 const SHORT_MS = 15_000;
 const VOICE_MS = 30_000;
@@ -90,16 +92,20 @@ export function createAgentClient(ports: AgentClientPorts) {
     }
   }
 
-  function handle(answer: unknown): void {
+  /** Whether it told anything. */
+  function handle(answer: unknown): boolean {
     const { events, live, cursor } = isRecord(answer) ? answer : {};
-    for (const event of eventsIn(events)) {
+    const lasting = eventsIn(events);
+    const passing = eventsIn(live);
+    for (const event of lasting) {
       remember(event);
       dispatch(event);
     }
-    for (const event of eventsIn(live)) dispatch(event);
+    for (const event of passing) dispatch(event);
     // It deletes the events on the service, so it comes last.
     saved.moveCursor(cursor);
     saved.save();
+    return lasting.length + passing.length > 0;
   }
 
   function pause(ms: number): Promise<void> {
@@ -135,11 +141,12 @@ export function createAgentClient(ports: AgentClientPorts) {
         if (!isOver()) roster.outdate();
         continue;
       }
+      const askedAt = Date.now();
       const polled = await poll();
       if (isOver()) return;
       if ('answer' in polled) {
         failures = 0;
-        handle(polled.answer);
+        if (!handle(polled.answer) && Date.now() - askedAt < EMPTY_MS) await pause(EMPTY_MS);
       } else if (isUnavailable(polled.failure)) {
         roster.unavailable();
       } else {
