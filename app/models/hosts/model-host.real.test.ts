@@ -73,6 +73,12 @@ describe('the process of the models', () => {
     const recognizer = await start().speech.loadRecognizer(parakeetFiles('whole'));
     expect(await recognizer.recognize(sound(1))).toBe('hello from the test model.');
     expect(await recognizer.recognize(new Float32Array(8000))).toBe('');
+    // The end of a dictation overtakes a stale guess, and both are heard before the model goes.
+    const done: string[] = [];
+    const hearings = [300, 1].map((length) => recognizer.recognize(sound(length)).then(() => done.push(`${length} s`)));
+    await recognizer.release();
+    expect(done).toEqual(['1 s', '300 s']);
+    await Promise.all(hearings);
 
     const files = writeFiles(path.join(folder, 'voice'), voiceModel());
     const voice = await host.speech.loadVoice({ model: files['voice.onnx'], tokens: files['tokens.txt'], threads: 1 });
@@ -156,7 +162,8 @@ it.each([
   ['llama.load', {}, '0', 180_000],
   ['speech.voice', {}, '', 60_000],
   ['whisper.transcribe', { samples: new Int16Array(5 * 16_000) }, '500', 500],
-  ['release', {}, '500', 0],
+  ['release', {}, '500', 10_000],
+  ['ping', {}, '500', 0],
 ])('waits for %s as long as it may take', (op, details, told, limit) => {
   vi.stubEnv('MURVO_MODEL_DEADLINE_MS', told);
   expect(deadlineFor(op, details)).toBe(limit);

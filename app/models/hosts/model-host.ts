@@ -54,6 +54,8 @@ const DEADLINE_MS: Partial<Record<string, number>> = {
   'llama.devices': 30_000,
 };
 const OTHER_DEADLINE_MS = 60_000;
+/** The next model waits for it. */
+const RELEASE_MS = 10_000;
 const MS_A_SECOND_OF_SOUND = 4000;
 const SAMPLES_A_SECOND = 16_000;
 /** Libraries keep much of what they took until their process ends. */
@@ -63,6 +65,7 @@ const LONGEST_LINE = 300;
 
 /** How long the host may work on a question before it counts as hung; 0: for ever. */
 export function deadlineFor(op: string, details: { samples?: unknown } = {}): number {
+  if (op === 'release') return RELEASE_MS;
   if (!/^(llama|whisper|speech)\./.test(op)) return 0;
   const told = Number(process.env.MURVO_MODEL_DEADLINE_MS);
   if (told > 0) return told;

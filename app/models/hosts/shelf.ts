@@ -3,6 +3,8 @@ import { runInNewContext } from 'node:vm';
 
 /** A native model, and the one thing that it does. */
 export interface Held {
+  /** It can do several at once: nobody waits for what was asked before. */
+  isParallel?: boolean;
   work(question: Record<string, unknown>): unknown;
   release?(): unknown;
 }
@@ -14,8 +16,8 @@ function collectGarbage(): void {
 }
 
 /**
- * The models that this process holds, by number. Each does one thing after another, and is let go only behind the last:
- * freed while it works, it would take the process with it.
+ * The models that this process holds, by number. Most do one thing after another. Each is let go only behind the last: freed
+ * while it works, it would take the process with it.
  */
 export function createShelf() {
   const shelf = new Map<number, { model: Held; idle: Promise<unknown> }>();
@@ -31,8 +33,9 @@ export function createShelf() {
     use(question: Record<string, unknown>): Promise<unknown> {
       const place = shelf.get(Number(question.handle));
       if (!place) throw new Error('no such model here (it was let go)');
-      const done = place.idle.then(() => place.model.work(question));
-      place.idle = done.catch(() => {});
+      const turn = place.model.isParallel ? Promise.resolve() : place.idle;
+      const done = turn.then(() => place.model.work(question));
+      place.idle = Promise.allSettled([place.idle, done]);
       return done;
     },
 

@@ -17,7 +17,8 @@ const isSound = (value: unknown): value is Float32Array => value instanceof Floa
 
 export async function loadRecognizer({ files }: Record<string, unknown>): Promise<Held> {
   const recognize = await createRecognizer(files as RecognizerFiles);
-  return { work: ({ samples }) => recognize(isSound(samples) ? samples : new Float32Array()) };
+  // The end of a dictation would wait for a guess that the person has talked past.
+  return { isParallel: true, work: ({ samples }) => recognize(isSound(samples) ? samples : new Float32Array()) };
 }
 
 export async function loadVoice({ files }: Record<string, unknown>): Promise<Held & { sampleRate: number }> {
