@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { readLasting } from '../core/files';
 import { createStore } from '../core/store';
 import { createSession } from './session';
 
@@ -75,6 +76,18 @@ describe('a token', () => {
     expect(session.owner()).not.toBe(ours);
     address = 'http://ours';
     expect(session.owner()).toBe(ours);
+  });
+
+  it('is found by an older version, which knows one record: that of the address in force, or nobody', () => {
+    const session = run();
+    const stored = () => JSON.parse(Buffer.from(readLasting(path.join(folder, 'session.bin')), 'base64').toString());
+    session.signIn('http://theirs', 'theirs-1', 'bob@b.c');
+    expect(stored()).not.toHaveProperty('token');
+    session.signIn('http://ours', 'ours-1', 'ada@b.c');
+    expect(stored()).toMatchObject({ token: 'ours-1', email: 'ada@b.c' });
+    address = 'http://theirs';
+    run();
+    expect(stored()).toMatchObject({ token: 'theirs-1', email: 'bob@b.c' });
   });
 
   it('of an older version, which named no service, is for the address in force', () => {

@@ -22,12 +22,20 @@ export function createSession({ logger, store, service }: SessionPorts) {
 
   const current = () => sessions.find((session) => session.service === service());
 
+  function save(): boolean {
+    const inForce = current();
+    return store.saveSessions(
+      inForce,
+      sessions.filter((session) => session !== inForce),
+    );
+  }
+
   function restore() {
     const stored = store.loadSessions();
     sessions = stored.map((session) => ({ ...session, service: session.service ?? service() }));
-    // The next run may have another address.
-    if (stored.some((session) => session.service === null)) store.saveSessions(sessions);
     const restored = current();
+    // The next run may have another address, or be an older version.
+    if (stored.some((session) => session.service === null) || sessions[0] !== restored) save();
     if (restored) logger.info(`restored session for ${redactEmail(restored.email)}`);
   }
 
@@ -52,14 +60,14 @@ export function createSession({ logger, store, service }: SessionPorts) {
 
     /** Whoever has signed in meanwhile stays. */
     keyringUnlocked() {
-      persisted = sessions.length === 0 || store.saveSessions(sessions);
+      persisted = sessions.length === 0 || save();
       if (sessions.length === 0) restore();
     },
 
     /** `issuer` is the address that gave the token. */
     signIn(issuer: string, token: string, email: string | null) {
       sessions = [...sessions.filter((session) => session.service !== issuer), { token, email, service: issuer }];
-      persisted = store.saveSessions(sessions);
+      persisted = save();
       // The next run must not bring back whoever was signed in before.
       if (!persisted) store.clearSessions();
     },
@@ -69,14 +77,14 @@ export function createSession({ logger, store, service }: SessionPorts) {
       const session = sessions.find(({ token }) => token === sentToken);
       if (!renewed || !session || renewed === sentToken) return;
       sessions = sessions.map((other) => (other === session ? { ...session, token: renewed } : other));
-      persisted = store.saveSessions(sessions);
+      persisted = save();
       logger.info('session renewed by the server');
     },
 
     clear() {
       const left = current();
       sessions = sessions.filter((session) => session !== left);
-      if (sessions.length === 0 || !store.saveSessions(sessions)) store.clearSessions();
+      if (sessions.length === 0 || !save()) store.clearSessions();
     },
   };
 }

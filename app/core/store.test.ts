@@ -99,7 +99,7 @@ describe('settings', () => {
 describe('the session', () => {
   it('comes back, and is never readable in a file', async () => {
     const session = { token: 'token-1', email: null, service: 'http://service' };
-    expect(storeWith().store.saveSessions([session])).toBe(true);
+    expect(storeWith().store.saveSessions(session)).toBe(true);
     const stored = await vi.waitFor(() => readFileSync(file('session.bin'), 'utf8'));
     expect(stored).toMatch(/^[A-Za-z0-9+/]+=*$/);
     expect(Buffer.from(stored, 'base64').toString('latin1')).not.toContain('token-1');
@@ -109,12 +109,12 @@ describe('the session', () => {
   it('is the newest, however long the disk takes, and stays away after a sign-out', async () => {
     const session = (token: string) => ({ token, email: null, service: null });
     const { store } = storeWith();
-    store.saveSessions([session('first')]);
-    store.saveSessions([session('second')]);
+    store.saveSessions(session('first'));
+    store.saveSessions(session('second'));
     expect(store.loadSessions()).toEqual([session('second')]);
     await vi.waitFor(() => expect(readdirSync(folder)).toEqual(['session.bin']));
     expect(store.loadSessions()).toEqual([session('second')]);
-    store.saveSessions([session('third')]);
+    store.saveSessions(session('third'));
     store.clearSessions();
     await new Promise((resolve) => setTimeout(resolve, 50));
     expect(readdirSync(folder)).toEqual([]);
@@ -123,7 +123,7 @@ describe('the session', () => {
   it('stays in memory, and an old file untouched, without a keyring', () => {
     writeFileSync(file('session.bin'), 'old');
     const { store } = storeWith(false);
-    expect(store.saveSessions([{ token: 'token-1', email: 'a@b.c', service: null }])).toBe(false);
+    expect(store.saveSessions({ token: 'token-1', email: 'a@b.c', service: null })).toBe(false);
     expect(store.loadSessions()).toEqual([]);
     expect(readFileSync(file('session.bin'), 'utf8')).toBe('old');
   });

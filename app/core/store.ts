@@ -97,14 +97,17 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
 
     encryptionAvailable,
 
-    /** False: they live in memory only. */
-    saveSessions(sessions: readonly Session[]): boolean {
+    /**
+     * The one in force, and those of other services. False: they live in memory only. An older version reads token and
+     * e-mail alone, so nobody else's may stand in their place.
+     */
+    saveSessions(inForce: Session | undefined, others: readonly Session[] = []): boolean {
       if (!encryptionAvailable()) {
         logger.warn('keyring encryption is unavailable; the token is kept in memory only');
         return false;
       }
       try {
-        const sealed = keyring.encrypt(JSON.stringify(sessions));
+        const sealed = keyring.encrypt(JSON.stringify({ ...inForce, ...(others.length > 0 && { others }) }));
         replaceLasting(sessionFile, Buffer.from(sealed).toString('base64'));
         return true;
       } catch (failure) {
@@ -113,6 +116,7 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
       }
     },
 
+    /** The one that was in force comes first. */
     loadSessions(): Session[] {
       if (!encryptionAvailable()) return [];
       let sealed: string;
@@ -123,7 +127,9 @@ export function createStore({ logger, keyring, defaultShortcut }: StorePorts) {
       }
       try {
         const stored: unknown = JSON.parse(keyring.decrypt(Buffer.from(sealed, 'base64')));
-        return (Array.isArray(stored) ? stored : [stored]).flatMap(readSession);
+        const others = isRecord(stored) && Array.isArray(stored.others) ? stored.others : [];
+        // One version wrote a bare list.
+        return (Array.isArray(stored) ? stored : [stored, ...others]).flatMap(readSession);
       } catch {
         // Of another user or computer, or the keyring was reset.
         logger.warn('could not decrypt session; clearing it');
