@@ -105,7 +105,7 @@ describe('a dictation', () => {
   const addressed = { connection_id: 'helper', request: 'what time is it' };
 
   it('that the service finds addressed to an agent is not written', async () => {
-    const { rig, desk, sent, dictate: run } = await dictate({ final_text: '', addressed });
+    const { rig, desk, sent, dictate: run } = await dictate({ addressed });
     expect(await run()).toMatchObject({ ok: true, result: { addressed } });
     expect(sent[0]).toMatchObject({ agent_call: '1' });
     expect(desk.cloudAddressed.mock.calls[0]).toMatchObject([addressed, { target: 'field', app: 'editor' }]);

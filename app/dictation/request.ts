@@ -91,9 +91,12 @@ export function createDictationRequest(ports: DictationRequestPorts) {
 
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
+/** One for an agent may come without any text. */
+const FIELDS = ['id', 'final_text', 'raw_text', 'corrected_text', 'language', 'degraded', 'addressed'];
+
 /** A proxy's page is no dictation, whatever its status: the service has not seen the recording. */
 function readResult(answer: unknown): DictationResult {
-  if (!isRecord(answer) || !('final_text' in answer)) {
+  if (!isRecord(answer) || !FIELDS.some((field) => field in answer)) {
     throw new Error(NETWORK_ERROR, { cause: new Error('the answer holds no dictation') });
   }
   return {
