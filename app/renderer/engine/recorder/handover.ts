@@ -126,7 +126,11 @@ export function createHandover(ports: HandoverPorts) {
       console.warn("the recording could not be decoded for the computer's ear:", String(failure));
       return null;
     });
-    return samples && ask(() => api.dictateLocal(samples, recording, { ...optionsOf(take), localSerial: null }));
+    if (!samples) return null;
+    const answer = ask(() => api.dictateLocal(samples, recording, { ...optionsOf(take), localSerial: null }));
+    // It may have begun for the service, whose copy would go out at the next start.
+    if (take.live) ask(() => api.liveCancel(take.serial));
+    return answer;
   }
 
   /** Gives the answer and who heard it; none when there was nothing worth sending. */

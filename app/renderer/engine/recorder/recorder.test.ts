@@ -479,6 +479,15 @@ describe('the listening tail', () => {
     expect(await closesAfter(rig)).toBe(80);
   });
 
+  it('waits for a last word that is softer than those before it, though they had no pause', async () => {
+    const rig = createRig();
+    await rig.press();
+    for (let at = 0; at < 90; at++) rig.voice.noteTailRms(at % 15 === 0 ? 0.01 : at % 3 === 0 ? 0.04 : 0.2);
+    rig.speak(true);
+    setTimeout(() => rig.speak(false), 300);
+    expect(await closesAfter(rig)).toBe(680);
+  });
+
   it('does not close in a word because a busy computer could not listen for a while', async () => {
     const rig = createRig();
     await rig.press();
@@ -524,5 +533,13 @@ describe("a take for this computer's ear", () => {
     await rig.press();
     await rig.release();
     expect(rig.calls.at(-1)).toBe('dictate 2');
+  });
+
+  it('that had begun for the service is not sent there too', async () => {
+    const rig = createRig();
+    await rig.press();
+    rig.hearLocally(feed(0));
+    await rig.release();
+    expect(rig.calls.slice(-2)).toEqual(['dictateLocal samples with audio', 'liveCancel 1']);
   });
 });

@@ -28,7 +28,10 @@ export function createVoiceLevels() {
     tailVoiceThreshold(): number {
       if (levels.length < TOO_FEW) return LEAST_VOICE;
       const sorted = [...levels].sort((a, b) => a - b);
-      return Math.max(LEAST_VOICE, 3 * (sorted[Math.floor(sorted.length * 0.2)] ?? 0));
+      const quietest = (share: number) => sorted[Math.floor(sorted.length * share)] ?? 0;
+      const [fifth, twentieth] = [quietest(0.2), quietest(0.05)];
+      // A room's noise is steady. Where it is not, somebody has spoken without a pause.
+      return Math.max(LEAST_VOICE, 3 * (twentieth < fifth / 2 ? twentieth : fifth));
     },
     /** In milliseconds; 0 when there is too little to tell by. A busy computer measures less often, and between is no quiet. */
     quietBefore(threshold: number): number {
