@@ -368,6 +368,39 @@ describe('a final answer', () => {
     expect(rig.hud()).toEqual({ state: 'idle' });
   });
 
+  it('that left the recording to the person is asked about again whatever cuts that short', async () => {
+    const { rig } = start([new ApiError(503, 'busy'), new ApiError(422, 'too quiet')]);
+    const asks = { state: 'error', kept: true };
+    await (await say(rig)).reply;
+    await pass(500);
+    await (await say(rig)).reply;
+    expect(rig.hud()).toMatchObject({ state: 'error', kept: false });
+    await pass(4000);
+    expect(rig.hud()).toMatchObject(asks);
+    rig.world.email = 'bob@example.org';
+    await pass(100_000);
+    expect(rig.hud()).toEqual({ state: 'idle' });
+    rig.world.email = 'ada@example.org';
+    await pass(1000);
+    expect(rig.hud()).toMatchObject(asks);
+  });
+
+  it('that left the recording to the person does not follow every sentence of somebody who leaves it alone', async () => {
+    const { rig } = start([new ApiError(503, 'busy'), words('One'), words('Two'), words('First')]);
+    await (await say(rig)).reply;
+    const seen: unknown[] = [];
+    for (let sentence = 0; sentence < 2; sentence++) {
+      await pass(100_000);
+      seen.push(rig.hud()?.state);
+      await (await say(rig)).reply;
+      await pass(10_000);
+      seen.push(rig.hud()?.state);
+    }
+    expect(seen).toEqual(['idle', 'error', 'idle', 'idle']);
+    await rig.resendKept('Retry on the pill', true);
+    expect(rig.pasted).toEqual(['One', 'Two', 'First']);
+  });
+
   it('that left the recording to the person is shown again after an older one has gone by itself', async () => {
     const { rig } = start([new ApiError(429, 'too many'), new ApiError(503, 'busy'), words('First')]);
     for (let take = 0; take < 2; take++) {

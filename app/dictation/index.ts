@@ -69,6 +69,7 @@ export function createDictation(ports: DictationPorts) {
     owner,
     pastedAt: insertion.pastedAt,
     keptForRetry: kept.keptForRetry,
+    waitsForRetry: kept.waitsForRetry,
   });
   const recording = createRecording({
     ...ports,

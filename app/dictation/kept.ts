@@ -19,6 +19,7 @@ export function createKept(pendingStore: PendingStore, owner: () => string | nul
     keptInFlight,
     /** The last recording of this run that did not get through: the pill's Retry sends it, and it goes first. */
     keptForRetry: () => (forRetry?.owner === owner() ? (forRetry?.id ?? null) : null),
+    waitsForRetry: (id: string) => forRetry?.id === id,
     setKeptForRetry(id: string, of: string | null) {
       if (forRetry && forRetry.id !== id) passedOver.add(forRetry.id);
       forRetry = { id, owner: of };

@@ -59,6 +59,8 @@ export interface OutcomePorts {
   iconFor(cls: string): string | null;
   rememberHistoryFacts(historyId: string, facts: HistoryFacts): void;
   keptForRetry(): string | null;
+  /** Whoever is signed in. */
+  waitsForRetry(keptId: string): boolean;
   /** Who is signed in; see `ownerOf`. */
   owner(): string | null;
 }
@@ -67,11 +69,17 @@ export type Outcome = ReturnType<typeof createOutcome>;
 
 const FAILURE_MS = 2600;
 const KEPT_MS = 60_000;
+const OFFERED_AT_MOST = 2;
+/** What an offer waits for may take hours. */
+const SELDOM_MS = 1000;
 const HUD_NOTICE_MS = 5200;
 const HUD_CHIP_MS = 3800;
 
 /** At rest the pill shows what else there is to see. */
 const AT_REST: readonly PillState[] = ['idle', 'agent', 'calls'];
+
+/** An agent's card takes the pill back with everything that the agent does. */
+const FREE: readonly PillState[] = ['idle', 'calls'];
 
 /** What it shows of a reply. */
 const REPLYING: readonly PillState[] = ['recording', 'processing', 'notice'];
@@ -80,7 +88,10 @@ const REPLYING: readonly PillState[] = ['recording', 'processing', 'notice'];
 export function createOutcome(ports: OutcomePorts) {
   const { logger, t, takes, pill } = ports;
   let line: NodeJS.Timeout | undefined;
-  let heldBack: Failed | null = null;
+  /** A failure without a recording, which nobody was told of yet. */
+  let heldBack: object | null = null;
+  /** Only the newest goes on. */
+  let offers = 0;
   let lastWritten = 0;
 
   function rest(): void {
@@ -102,32 +113,49 @@ export function createOutcome(ports: OutcomePorts) {
     }, ms);
   }
 
-  function showFailure(failure: Failed): void {
+  function showFailure(error: string): void {
     heldBack = null;
-    const kept = failure.keptId !== undefined;
-    say('error', { error: failure.error || t('hudFailed'), kept }, kept ? KEPT_MS : FAILURE_MS);
-    if (kept) void offerAgain(failure);
-  }
-
-  /** The next dictation takes the pill, and Retry with it. */
-  async function offerAgain(failure: Failed): Promise<void> {
-    const mine = line;
-    const newest = takes.newest();
-    const isShown = () => line === mine && pill.hudLastState() === 'error';
-    await until(() => !isShown() || ports.keptForRetry() === null);
-    // Somebody else is signed in, or nobody.
-    if (isShown()) return rest();
-    if (takes.newest() > newest && !heldBack) void showLater(failure);
+    say('error', { error, kept: false }, FAILURE_MS);
   }
 
   /** While somebody speaks, the pill says that they are heard. */
-  async function showLater(failure: Failed): Promise<void> {
-    heldBack = failure;
+  async function showLater(error: string): Promise<void> {
+    const mine = { error };
+    heldBack = mine;
     await until(() => !takes.isBusy() && AT_REST.includes(pill.hudLastState()));
-    if (heldBack !== failure) return;
-    heldBack = null;
-    // It may have got through meanwhile.
-    if (!failure.keptId || failure.keptId === ports.keptForRetry()) showFailure(failure);
+    if (heldBack === mine) showFailure(error);
+  }
+
+  /**
+   * Asks whether to send a recording that waits for the person's word. What cuts that short only puts it off. Nobody can
+   * close it, so one that was left alone comes back once, after the next dictation, and then in the next run.
+   */
+  async function offer(error: string, keptId: string, isShown: boolean): Promise<void> {
+    const mine = ++offers;
+    const isOver = () => mine !== offers || !ports.waitsForRetry(keptId);
+    const isTheirs = () => ports.keptForRetry() === keptId;
+    const isFree = () => isTheirs() && !heldBack && !takes.isBusy() && FREE.includes(pill.hudLastState());
+    if (isShown) heldBack = null;
+    else await until(() => isOver() || isFree(), SELDOM_MS);
+
+    for (let timesLeft = 0; !isOver(); ) {
+      const newest = takes.newest();
+      say('error', { error, kept: true }, KEPT_MS);
+      const shown = line;
+      const stands = () => line === shown && pill.hudLastState() === 'error';
+      await until(() => !stands() || !isTheirs());
+      if (stands()) rest();
+      const isLeft = isFree() && takes.newest() === newest;
+      if (isLeft && ++timesLeft === OFFERED_AT_MOST) return;
+      await until(() => isOver() || (isFree() && (!isLeft || takes.newest() > newest)), SELDOM_MS);
+    }
+  }
+
+  function tellFailure(failure: Failed, isShown: boolean): void {
+    const error = failure.error || t('hudFailed');
+    if (failure.keptId) void offer(error, failure.keptId, isShown);
+    else if (isShown) showFailure(error);
+    else void showLater(error);
   }
 
   function showText({ dictation: { text, historyId }, paste, degraded }: Written, ms: number) {
@@ -174,8 +202,7 @@ export function createOutcome(ports: OutcomePorts) {
     take.phase = 'over';
     const isShown = takes.ownsPill(take);
     if (!ending.ok) {
-      if (isShown) showFailure(ending);
-      else void showLater(ending);
+      tellFailure(ending, isShown);
       return 0;
     }
     const ms = (inPlaceAt ?? Date.now()) - take.endedAt;
@@ -192,7 +219,7 @@ export function createOutcome(ports: OutcomePorts) {
 
     /** Of an earlier run: shown when nobody dictates. */
     offerRetry(keptId: string): void {
-      void showLater({ ok: false, error: t('hudEarlierRecording'), keptId });
+      void offer(t('hudEarlierRecording'), keptId, false);
     },
 
     /** Nothing was said, or it was thrown away: an older take may be waited for again. */
