@@ -3,6 +3,7 @@ import { pause } from '../core/pause';
 import type { InputResult } from '../platform/contract';
 import type { Clipboard, ClipboardContent } from '../shell/contract';
 import type { HeldClip } from './clip-host';
+import { isSameClip } from './same-clip';
 
 const READ_TIMEOUT_MS = 300;
 const RESTORE_AFTER_MS = 1200;
@@ -106,7 +107,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   async function personsClip(taken: typeof due): Promise<PersonsClip | null> {
     const end = Date.now() + READ_TIMEOUT_MS;
     const text = await read();
-    if (taken && text !== null && isSame(text, taken.text)) return taken.before;
+    if (taken && text !== null && isSameClip(text, taken.text)) return taken.before;
     const held = await ports.holdClip(end - Date.now()).catch(() => null);
     if (held) return { text: text ?? '', held };
     // A clipboard that is empty or silent now holds nothing newer of theirs.
@@ -129,7 +130,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   async function hasArrived(text: string): Promise<boolean> {
     for (let check = 0; check < ARRIVAL_CHECKS; check++) {
       const found = await read();
-      if (found === null || isSame(found, text)) return true;
+      if (found === null || isSameClip(found, text)) return true;
       await pause(ARRIVAL_PAUSE_MS);
     }
     return false;
@@ -144,7 +145,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       await occupy(text, now);
       const [hasCome] = await Promise.all([hasArrived(now), prepare?.(now)]);
       // What somebody has copied meanwhile would be pasted in place of the text.
-      const isThere = hasCome && isSame((await read()) ?? now, now);
+      const isThere = hasCome && isSameClip((await read()) ?? now, now);
       if (written() !== now || ports.keysInUse()) continue;
       if (isThere) return now;
       writes += 1;
@@ -162,7 +163,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       if (now.isOurs) continue;
       const found = await read();
       // A clipboard manager has only made it its own.
-      return found === null || isSame(found, written) ? 'taken' : 'replaced';
+      return found === null || isSameClip(found, written) ? 'taken' : 'replaced';
     }
     return 'taken';
   }
@@ -195,7 +196,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       const found = await read();
       if (due !== mine) return;
       // Anything else there is a newer copy of the person's.
-      if (found !== null && isSame(found, mine.text)) {
+      if (found !== null && isSameClip(found, mine.text)) {
         ports.writeOwnClipboard(before);
         // Until then the next insertion would find our text and take it for theirs.
         await hasArrived(text);
@@ -231,6 +232,3 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
 
 /** For a window, that is. */
 const hasLeft = ({ ok, method }: InputResult) => ok && method !== 'clipboard';
-
-/** Some systems store line breaks in their own way. */
-const isSame = (one: string, other: string) => one.replace(/\r\n?/g, '\n') === other.replace(/\r\n?/g, '\n');

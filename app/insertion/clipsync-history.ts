@@ -8,6 +8,7 @@ import type { Settings } from '../shared/settings';
 import type { ClipboardContent } from '../shell/contract';
 import { mergeClips } from './clipsync';
 import { type ClipExchangePorts, createClipExchange } from './clipsync-service';
+import { isSameClip } from './same-clip';
 
 export interface ClipboardHistoryPorts extends Omit<ClipExchangePorts, 'merge'> {
   logger: Pick<Logger, 'warn'>;
@@ -80,8 +81,9 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
   /** A write that was never met is forgotten in time, so that the person can copy the same text. */
   function isOwn(text: string): boolean {
     const fresh = ownWrites.filter(({ at }) => Date.now() - at < OWN_WRITE_MS);
-    const place = fresh.findLastIndex((write) => write.text === text);
-    ownWrites = fresh.slice(place + 1);
+    const place = fresh.findLastIndex((write) => isSameClip(text, write.text));
+    // A tool may tidy it when we have met it already.
+    ownWrites = fresh.slice(Math.max(place, 0));
     return place >= 0;
   }
 

@@ -201,6 +201,22 @@ it('does not go on bringing a text that some program changes each time', async (
   expect(desk.editor).toEqual(['tidied', 'tidied']);
 });
 
+it.each([
+  ['blanks', ' one  two\r\n', 'one two'],
+  ['an address', 'See https://a.example/?utm_source=b&id=1 now', 'See https://a.example/?id=1 now'],
+])('brings each text once beside a tool that tidies %s', async (_name, text, tidied) => {
+  const { desk, insertion } = desktop();
+  Object.assign(desk, { timesTaken: 0, copied: tidied });
+  const tool = setInterval(() => {
+    if (desk.clip === text) desk.clip = tidied;
+  }, 10);
+  void insertion.insert(text);
+  void insertion.insert(text);
+  await vi.advanceTimersByTimeAsync(10_000);
+  clearInterval(tool);
+  expect(desk).toMatchObject({ editor: [tidied, tidied], clip: 'mine' });
+});
+
 it('tries again when the person presses a key that very moment', async () => {
   const { desk, insertion } = desktop();
   desk.collisions = 1;

@@ -1,0 +1,18 @@
+const wordsOf = (text: string) => text.trim().split(/\s+/);
+
+/** Tools take out of an address what only serves to follow people. */
+function isShortened(address: string, whole: string): boolean {
+  if (!/:\/\/\w/.test(address)) return false;
+  let found = 0;
+  for (let at = 0; at < whole.length; at++) if (whole[at] === address[found]) found += 1;
+  return found === address.length;
+}
+
+/** Whether a clip is still the one that was written. Some desktops and tools tidy whatever is copied. */
+export function isSameClip(found: string, written: string): boolean {
+  if (found === written) return true;
+  const [words, wanted] = [wordsOf(found), wordsOf(written)];
+  return words.length === wanted.length && words.every((word, at) => isSameWord(word, wanted[at] ?? ''));
+}
+
+const isSameWord = (word: string, wanted: string) => word === wanted || isShortened(word, wanted);
