@@ -2,6 +2,7 @@
 
 #include <QtCore/QBuffer>
 #include <QtCore/QMimeData>
+#include <QtCore/QScopedValueRollback>
 #include <QtDBus/QDBusConnection>
 #include <QtDBus/QDBusMessage>
 #include <QtDBus/QDBusPendingCallWatcher>
@@ -178,6 +179,8 @@ class Clip : public QMimeData {
 public:
     /// Counts over all of them.
     static inline int timesTaken = 0;
+    /// The program looks at its own clip, which no window has fetched thereby.
+    static inline bool isOwnLook = false;
 
     QStringList formats() const override {
         QStringList all = QMimeData::formats();
@@ -187,7 +190,7 @@ public:
 
 protected:
     QVariant retrieveData(const QString &format, QMetaType type) const override {
-        timesTaken++;
+        if (!isOwnLook) timesTaken++;
         if (format == PICTURE) return QImage::fromData(data(PNG));
         return QMimeData::retrieveData(format, type);
     }
@@ -215,6 +218,7 @@ void Desktop::writeClipboard(const QJsonObject &request, const QByteArray &bytes
 }
 
 void Desktop::readClipboard(const QJsonObject &request, const QByteArray &) {
+    const QScopedValueRollback look(Clip::isOwnLook, true);
     const QString format = request["format"].toString();
     if (clipboard) {
         if (format.isEmpty()) return link.reply(request, QJsonArray::fromStringList(clipboard->formats()));
