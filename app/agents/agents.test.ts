@@ -63,6 +63,17 @@ describe('what an agent has written', () => {
     expect(rig.happened).toEqual(['copy Dear Ann', 'insert Dear Ann']);
   });
 
+  it('waits for a press when it would be run line by line', async () => {
+    const rig = await signedIn();
+    rig.world.app = 'terminal';
+    const match = rig.agents.addressed('Murvo, write to Ann');
+    if (match) void rig.agents.desk.localAddressed(match, { ...from, app: 'terminal' });
+    await pass();
+    rig.relay.tell('reply.done', { text: 'Written.', insert: 'Dear Ann\nrm -r .' });
+    await pass();
+    expect([rig.card(), typed(rig)]).toMatchObject([{ phase: 'answered', canInsert: true }, []]);
+  });
+
   it('lets the person’s own dictation end first, and goes nowhere once the card is closed', async () => {
     const rig = await asked();
     const endQuiet = rig.holdQuiet();

@@ -35,7 +35,15 @@ export interface AgentsPorts
   extends Pick<AgentClientPorts, 'request' | 'fetchSound'>,
     Pick<
       AgentDeskPorts,
-      'insertText' | 'sendUndo' | 'copyText' | 'focusedApp' | 'whenQuiet' | 'isMuted' | 'setMuted' | 'cancelListening'
+      | 'insertText'
+      | 'sendUndo'
+      | 'copyText'
+      | 'focusedApp'
+      | 'runsLines'
+      | 'whenQuiet'
+      | 'isMuted'
+      | 'setMuted'
+      | 'cancelListening'
     >,
     Pick<AgentVoicePorts, 'userData' | 'ensureRecorderWindow'>,
     Pick<CardDisplayPorts, 'pill' | 'recordingActive' | 'rest'> {

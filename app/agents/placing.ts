@@ -17,6 +17,8 @@ export interface PlacingPorts {
   windowInsert(text: string): void;
   /** What has the keyboard; empty where nobody can tell. */
   focusedApp(): Promise<string>;
+  /** It may be a terminal, which takes each line for a command. */
+  runsLines(): Promise<boolean>;
   /** Once the person's own dictation is over. */
   whenQuiet(): Promise<void>;
 }
@@ -33,6 +35,15 @@ export function createPlacing(ports: PlacingPorts) {
   let placing: string | null = null;
 
   const focusedApp = () => ports.focusedApp().catch(() => '');
+
+  /** Empty: the text may go in by itself. */
+  async function whyHeld({ dictatedApp, insert }: AgentCard, app: string): Promise<string> {
+    if (!dictatedApp) return 'the dictated app is unknown';
+    if (app !== dictatedApp) return 'the dictated app no longer has the keyboard';
+    // The agent may have read what somebody else wants to be run here.
+    const isSafe = !/[\r\n]/.test(insert?.trim() ?? '') || !(await ports.runsLines());
+    return isSafe ? '' : 'several lines for a terminal';
+  }
 
   async function place(card: AgentCard, app: string): Promise<InputResult> {
     const result = await ports
@@ -64,12 +75,12 @@ export function createPlacing(ports: PlacingPorts) {
       await ports.whenQuiet().catch(() => {});
       if (!open.isOpen(card)) return;
       const app = await focusedApp();
+      const why = await whyHeld(card, app);
       if (!open.isOpen(card)) return;
-      if (app && app === card.dictatedApp) {
+      if (!why) {
         await place(card, app);
         return;
       }
-      const why = card.dictatedApp ? 'the dictated app no longer has the keyboard' : 'the dictated app is unknown';
       logger.info(`agent card: the answer's text is held: ${why}`);
       open.change(card, { phase: 'answered', canInsert: true });
     },

@@ -94,6 +94,7 @@ export function startAgents({ relay = createRelay(), userData = '' } = {}) {
     },
     copyText: async (text) => void happened.push(`copy ${text}`),
     focusedApp: async () => world.app,
+    runsLines: async () => world.app === 'terminal',
     whenQuiet: () => quiet,
     recordingActive: () => world.recording,
     beginRecording() {

@@ -86,7 +86,7 @@ export function createInsertion(ports: InsertionPorts) {
     copy,
   });
   const { writeSelection } = systemClipboard;
-  const insertion = createTextInsertion({ ...ports, clipboard, writeSelection });
+  const insertion = createTextInsertion({ ...ports, ...names, clipboard, writeSelection });
   const codeWords = createCodeWords({
     ...ports,
     pasteTargetClass: insertion.pasteTargetClass,

@@ -73,6 +73,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     },
     clipboard,
     writeSelection: async () => {},
+    isTerminalClass: (cls) => cls === 'XTerm',
     settings: () => ({ insertMode }),
     processingStartedAt: () => desk.keyUp,
     touches: () => desk.touches,
@@ -215,6 +216,29 @@ it.each([
   await vi.advanceTimersByTimeAsync(10_000);
   clearInterval(tool);
   expect(desk).toMatchObject({ editor: [tidied, tidied], clip: 'mine' });
+});
+
+it.each([
+  ['insertDictated', 'XTerm', 'ls\nps\n', 'ctrl+shift+v', 'ls\nps\n'],
+  ['insertAnswer', 'XTerm', 'ls\nps\n', 'ctrl+shift+v', 'ls\nps'],
+  ['insert', '', 'ls\n', 'ctrl+v', 'ls'],
+  ['insertAnswer', 'Gedit', 'ls\nps\n', 'ls\nps\n', 'ls\nps\n'],
+  ['insertDictated', 'XTerm', 'ls', 'ls', 'ls'],
+] as const)('never types lines into a terminal: %s into %j, %j', async (insert, cls, text, keys, clip) => {
+  const { desk, insertion } = desktop({ insertMode: 'type' });
+  desk.cls = cls;
+  void insertion[insert](text);
+  await vi.runAllTimersAsync();
+  expect([desk.chords.map((chord) => chord.split(' at ')[0]), desk.editor]).toEqual([[keys], [clip]]);
+});
+
+it('chooses the keys again for who goes to another window just before they are sent', async () => {
+  const { desk, insertion } = desktop();
+  void insertion.insert('hello');
+  await vi.advanceTimersByTimeAsync(20);
+  Object.assign(desk, { cls: 'XTerm', window: 2 });
+  await vi.runAllTimersAsync();
+  expect(desk.chords).toEqual(['ctrl+shift+v at 60']);
 });
 
 it('tries again when the person presses a key that very moment', async () => {

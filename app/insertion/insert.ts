@@ -2,11 +2,25 @@ import { PASTE_DELAY_MS, PASTE_SETTLE_MIN_MS } from '../core/constants';
 import { pause } from '../core/pause';
 import type { InputResult, PlatformAdapter } from '../platform/contract';
 import { PASTE_SELECTION } from '../platform/paste-chord';
-import type { ClipboardCarrier, Delivery } from './clipboard';
+import type { ClipboardCarrier } from './clipboard';
 import { needsBlank } from './continuation';
 
 const PASTE_TARGET_FRESH_MS = 2500;
 const FOCUS_SETTLES_MS = 150;
+const LINE_END = /[\r\n]/;
+const ENDS_LINE = /[\r\n]\s*$/;
+
+/** Whose words they are. Those of the window are chosen there, and continue nothing. */
+type Author = 'person' | 'agent' | 'window';
+
+interface Front {
+  /** The keys that paste there. */
+  chord: string;
+  /** A terminal, or what may be one. */
+  runsLines: boolean;
+  /** The person is in another window by now, which may want other keys. */
+  hasMoved(): boolean;
+}
 
 export interface InsertionPorts {
   platform: Pick<
@@ -23,6 +37,7 @@ export interface InsertionPorts {
   clipboard: ClipboardCarrier;
   /** For the terminals that paste nothing else. */
   writeSelection(text: string): Promise<void>;
+  isTerminalClass(cls: string): boolean;
   /** Our own window is in front, and no field of it has the caret. */
   windowSwallowsKeys(): boolean;
   settings(): { readonly insertMode: string };
@@ -55,23 +70,24 @@ export function createTextInsertion(ports: InsertionPorts) {
     return asked && asked.window === platform.focusedWindow?.() ? asked.cls : askClass();
   }
 
-  function pasting(): Delivery {
-    let chord = '';
+  /** The window that gets the text, as far as the keys depend on it. */
+  async function lookInFront(): Promise<Front> {
+    const [window, touches] = [platform.focusedWindow?.(), ports.touches()];
+    const cls = await pasteTargetClass();
+    const name = cls || ((await platform.programInFront?.()) ?? '');
+    const chord = platform.pasteChordFor(name);
     return {
-      async prepare(text) {
-        chord = platform.pasteChordFor((await pasteTargetClass()) || ((await platform.programInFront?.()) ?? ''));
-        if (chord === PASTE_SELECTION) await ports.writeSelection(text);
-        const keyUp = processingStartedAt();
-        const sinceKeyUp = keyUp === 0 ? PASTE_DELAY_MS : Date.now() - keyUp;
-        await pause(Math.max(PASTE_SETTLE_MIN_MS, PASTE_DELAY_MS - sinceKeyUp));
-      },
-      pastes: () => chord !== PASTE_SELECTION,
-      async sendKeys() {
-        const result = await platform.sendChord(chord);
-        if (result.ok) pastedAt = Date.now();
-        return result;
-      },
+      chord,
+      runsLines: !name || ports.isTerminalClass(name) || chord !== platform.pasteChordFor(''),
+      // Where nobody tells classes, nobody tells windows apart either.
+      hasMoved: () => platform.focusedWindow?.() !== window || (!cls && !Object.is(ports.touches(), touches)),
     };
+  }
+
+  async function settle(): Promise<void> {
+    const keyUp = processingStartedAt();
+    const sinceKeyUp = keyUp === 0 ? PASTE_DELAY_MS : Date.now() - keyUp;
+    await pause(Math.max(PASTE_SETTLE_MIN_MS, PASTE_DELAY_MS - sinceKeyUp));
   }
 
   function continues(text: string): boolean {
@@ -88,33 +104,63 @@ export function createTextInsertion(ports: InsertionPorts) {
   }
 
   /** Whatever the mode and the outcome, the text is on the clipboard afterwards or has been inserted. */
-  async function bring(text: string, isDictated: boolean): Promise<InputResult> {
+  async function bring(text: string, author: Author): Promise<InputResult> {
     if (!text.trim()) return { ok: true, method: 'noop' };
     const mode = settings().insertMode;
     if (mode === 'copy') {
       await clipboard.leave(text);
       return { ok: true, method: 'clipboard' };
     }
-    const delivery: Delivery = mode === 'type' ? { sendKeys: platform.typeText } : pasting();
+    const follows = author !== 'window';
+    let front: Front | null = null;
+    /** Empty: the text is typed. */
+    let chord = '';
+
+    function written(): string {
+      if (author !== 'person' && front?.runsLines && ENDS_LINE.test(text)) return text.trimEnd();
+      return follows && continues(text) ? ` ${text}` : text;
+    }
+
+    async function press(now: string): Promise<InputResult> {
+      if (!chord) return platform.typeText(now);
+      const result = await platform.sendChord(chord, front?.hasMoved);
+      if (result.ok) pastedAt = Date.now();
+      return result;
+    }
+
     return clipboard.carry(text, {
-      ...delivery,
-      written: () => (isDictated && continues(text) ? ` ${text}` : text),
-      async sendKeys(written) {
+      written,
+      async prepare(now) {
+        const types = mode === 'type';
+        front = types && !LINE_END.test(text) ? null : await lookInFront();
+        // Typed, each line would be a command of its own.
+        chord = front && (!types || front.runsLines) ? front.chord : '';
+        if (!chord) return;
+        if (chord === PASTE_SELECTION) await ports.writeSelection(now);
+        await settle();
+      },
+      pastes: () => chord !== '' && chord !== PASTE_SELECTION,
+      async sendKeys(now) {
         // Asked now: the person may have gone elsewhere while the text waited for its turn.
-        if (isDictated && (await isLost())) return { ok: true, method: 'clipboard' };
+        if (follows && (await isLost())) return { ok: true, method: 'clipboard' };
+        if (front?.hasMoved()) return { ok: false, method: 'none', isHeldBack: true };
         const touches = ports.touches();
-        const result = await delivery.sendKeys(written);
+        const result = await press(now);
         const window = platform.focusedWindow?.();
-        last = result.ok && isDictated && window ? { text, window, touches } : null;
+        last = result.ok && follows && window ? { text, window, touches } : null;
         return result;
       },
     });
   }
 
   return {
-    insert: (text: string) => bring(text, false),
+    insert: (text: string) => bring(text, 'window'),
     /** One sentence after the other, with a blank between them where it belongs. */
-    insertDictated: (text: string) => bring(text, true),
+    insertDictated: (text: string) => bring(text, 'person'),
+    /** The same, but nobody has said that a line ends there. */
+    insertAnswer: (text: string) => bring(text, 'agent'),
+    /** What is in front may take each line for a command. */
+    runsLines: async () => (await lookInFront()).runsLines,
     /** Has the window take back what was inserted last. */
     undo: () =>
       clipboard.press(() => {

@@ -18,8 +18,12 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     hosts,
     platform: {
       ...platform,
-      sendChord: (chord) =>
-        gate(() => triggers.pastShortcut(chord, () => platform.sendChord(chord, triggers.holdsBack))),
+      sendChord: (chord, hasMoved = () => false) =>
+        gate(() =>
+          triggers.pastShortcut(chord, () =>
+            platform.sendChord(chord, (down) => triggers.holdsBack(down) || hasMoved(down)),
+          ),
+        ),
       sendUndo: () => gate(() => triggers.sendKeys(platform.sendUndo)),
       typeText(text) {
         const type = () => triggers.sendKeys(() => platform.typeText(text, triggers.holdsBack));

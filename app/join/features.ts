@@ -60,7 +60,8 @@ function joinAgents(made: Base & AccountParts, late: Late) {
     isMuted: () => settings().agentMuted,
     setMuted: (muted) => made.settings.saveOne('agentMuted', muted),
 
-    insertText: (text) => late().insertion.forDictation.insertion.insertDictated(text),
+    insertText: (text) => late().insertion.forDictation.insertion.insertAnswer(text),
+    runsLines: () => late().insertion.forDictation.insertion.runsLines(),
     sendUndo: () => late().insertion.undo(),
     copyText: (text) => late().insertion.forMainWindow.clipboard.leave(text),
     focusedApp: () => late().dictation.handoff.focusedAppNow(),
