@@ -8,6 +8,7 @@ import { joinMessages } from './join/messages';
 import type { Late, Launched, Program } from './join/program';
 import { joinWindows } from './join/windows';
 import { warmCleaner } from './models/cleaning/warm';
+import { rehearse } from './rehearsal';
 import { buildMenu } from './window/application-menu';
 
 function join(launched: Launched): Program {
@@ -20,6 +21,9 @@ function join(launched: Launched): Program {
   const program = { ...withWindows, messages: joinMessages(withWindows) };
   return program;
 }
+
+/** In place of a start: would this version come up here? */
+export const tryOut = (launched: Launched): void => rehearse(join(launched));
 
 /** Everything that happens at the start and at the quit, in its order. */
 export function start(launched: Launched): void {
@@ -53,9 +57,10 @@ export function start(launched: Launched): void {
     triggers.startPlatformPushToTalk();
     if (account.state() === 'unreachable') background('looking for the service', account.pollHealth);
   });
-  shell.app.onHostRestarted(({ recovered }) => {
+  shell.app.onHostRestarted(({ recovered, reason }) => {
     // Another program may have been quicker to take the shortcut.
     if (recovered) triggers.registerToggleHotkey();
+    else if (!mainWindow.hasStood()) launched.giveUp(reason);
     // Without a display nobody could reach this copy, and it would turn away every later one.
     else shell.app.quit();
   });

@@ -39,6 +39,8 @@ export interface Launched {
   automatedRun: boolean;
   logger: Logger;
   shell: Shell;
+  /** Murvo can't come up: the log and the desktop say why, and the process ends as failed. */
+  giveUp(failure: unknown): void;
 }
 
 /** What everything else stands on. */

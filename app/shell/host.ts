@@ -195,14 +195,15 @@ export function createHost({ program, settings, logger }: HostOptions): Host {
       waiting.clear();
       if (ending) return;
       logger.warn(`the window host died: ${reason}${lastWords ? `\n${lastWords.trim()}` : ''}`);
+      const why = `the window host does not start: ${lastWords.trim().split('\n').at(-1) || reason}`;
       if (!wasReady) {
-        neverReady(new Error(`the window host does not start: ${lastWords.trim().split('\n').at(-1) || reason}`));
+        neverReady(new Error(why));
         return;
       }
       for (const listener of deathListeners) listener(reason);
       deaths = Date.now() - begun < SHORT_LIFE_MS ? deaths + 1 : 1;
       if (deaths >= MOST_DEATHS) {
-        for (const listener of givenUpListeners) listener(reason);
+        for (const listener of givenUpListeners) listener(why);
         return;
       }
       start();

@@ -216,6 +216,8 @@ export function createMainWindow(ports: MainWindowPorts) {
     revive,
     show,
     transparent,
+    /** Its first screen has been there to be seen. */
+    hasStood: () => readyToShow,
     /** Loading, to be shown as soon as it can be. */
     isComing: () => showWhenReady && !readyToShow && window()?.isLoading() === true,
     /** The page's first screen stands. */

@@ -34,14 +34,17 @@ export function createUpdates({ logger, app, platform, openService, send }: Upda
 
   async function take(release: Release): Promise<void> {
     const { version } = release;
-    if (version !== unfit && (await service?.download(release))) {
-      downloaded = version;
-      logger.info(`update downloaded: ${version} (installs on quit)`);
-      tell(version, true);
-      return;
+    if (version !== unfit) {
+      const obstacle = await service?.download(release);
+      if (obstacle === null) {
+        downloaded = version;
+        logger.info(`update downloaded: ${version} (installs on quit)`);
+        tell(version, true);
+        return;
+      }
+      logger.warn(`updater: ${version} does not come up on this system: ${obstacle}`);
+      unfit = version;
     }
-    if (version !== unfit) logger.warn(`updater: ${version} lacks something on this system; it has to be installed`);
-    unfit = version;
     tell(version, false);
   }
 

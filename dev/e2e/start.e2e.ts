@@ -31,6 +31,22 @@ test('starts and quits also when its data folder takes nothing', async ({ murvo 
   expect(await murvo.quit()).toBe(0);
 });
 
+test('says why when no window can come up, and ends as failed', async ({ desktop: { session }, murvo }) => {
+  const monitor = session.start('notifications', 'dbus-monitor', ['interface=org.freedesktop.Notifications']);
+  await until('the monitor', () => readFileSync(monitor.log, 'utf8').includes('NameAcquired'));
+  murvo.environment.QTWEBENGINEPROCESS_PATH = '/nowhere';
+  expect(await murvo.startAgain()).toBe(1);
+  await until('the notification', () => readFileSync(monitor.log, 'utf8').includes('string "Murvo can\'t start"'));
+  monitor.child.kill();
+});
+
+test('can be tried out beside the copy in use', async ({ murvo }) => {
+  await murvo.start();
+  expect(await murvo.startAgain('--load-only')).toBe(0);
+  murvo.environment.QTWEBENGINEPROCESS_PATH = '/nowhere';
+  expect(await murvo.startAgain('--load-only')).toBe(1);
+});
+
 test('leaves no process when it quits', async ({ murvo }) => {
   await murvo.start();
   expect(murvo.processes().length).toBeGreaterThan(2);
