@@ -123,6 +123,8 @@ async function layOut(tree, version, key) {
     fs.writeFileSync(path.join(tree, file), content);
   };
   put('usr/share/applications/murvo.desktop', fs.readFileSync(path.join(parts, 'murvo.desktop')));
+  // A number above 73 would come too late: there the system acts on the tag.
+  put('usr/lib/udev/rules.d/70-murvo-uinput.rules', fs.readFileSync(path.join(parts, 'uinput.rules')));
   for (const size of [256, 512]) {
     const icon = fs.readFileSync(path.join(root, `app/assets/icon_${size}.png`));
     put(`usr/share/icons/hicolor/${size}x${size}/apps/murvo.png`, icon);
@@ -157,6 +159,9 @@ Depends: ${[depends, ...DEPENDS].join(', ')}
 Recommends: ${RECOMMENDS.join(', ')}
 Description: dictation for the whole desktop
  Hold a key anywhere, speak, and the text stands where the cursor is.
+ .
+ On Wayland Murvo pastes through a keyboard device of its own. For this the
+ package lets whoever sits at the computer press keys by program (/dev/uinput).
 `;
 }
 
