@@ -34,9 +34,12 @@ it.runIf(process.platform === 'linux')(
     const heard: object[] = [];
     expect(() => listenToDevices(() => {}, folders)).toThrow('group "input"');
 
-    const sender = plug('event7');
-    mkdirSync(path.join(folders.classes, 'event7/device'), { recursive: true });
-    writeFileSync(path.join(folders.classes, 'event7/device/name'), 'ydotoold virtual device\n');
+    const senders = ['ydotoold virtual device', 'Murvo keyboard'].map((name, place) => {
+      const told = path.join(folders.classes, `event${7 + place}/device`);
+      mkdirSync(told, { recursive: true });
+      writeFileSync(path.join(told, 'name'), `${name}\n`);
+      return plug(`event${7 + place}`);
+    });
     const keyboard = plug('event3', '402000000 3803078f800d001 feffffdfffefffff fffffffffffffffe\n');
     const mouse = plug('event10', '1f0000 0 0 0 0\n');
     plug('event4', '0\n');
@@ -59,9 +62,12 @@ it.runIf(process.platform === 'linux')(
     const buttons = openSync(mouse, 'w');
     writeSync(buttons, Buffer.concat([event(MOVEMENT, 0, 5), event(KEY, 0x110, 1), event(KEY, 0x113, 1)]));
     await vi.waitFor(() => expect(heard).toHaveLength(6));
-    const sent = openSync(sender, 'w');
-    writeSync(sent, event(KEY, 29, 0));
-    await vi.waitFor(() => expect(heard).toHaveLength(7));
+    for (const [place, sender] of senders.entries()) {
+      const sent = openSync(sender, 'w');
+      writeSync(sent, event(KEY, 29, 0));
+      await vi.waitFor(() => expect(heard).toHaveLength(7 + place));
+      closeSync(sent);
+    }
     expect(heard).toEqual([
       { input: 'keydown', key: 'left', madeUp: false },
       { input: 'press', madeUp: false },
@@ -70,9 +76,9 @@ it.runIf(process.platform === 'linux')(
       { input: 'press', madeUp: false },
       { input: 'mousedown', button: 4, madeUp: false },
       { input: 'keyup', key: 'left', madeUp: true },
+      { input: 'keyup', key: 'left', madeUp: true },
     ]);
     stop();
-    closeSync(sent);
     closeSync(keys);
     closeSync(buttons);
     rmSync(folder, { recursive: true });

@@ -1,6 +1,7 @@
 import { closeSync, constants, openSync, readdirSync, readFileSync, readSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
+import { KEYBOARD_NAME } from '../platform/own-keyboard';
 import type { HookInput } from './input-hook';
 
 /** The kernel's numbers. */
@@ -38,10 +39,11 @@ function isForHands(capabilities: string): boolean {
   return [...CONTROL_KEYS.keys(), ...SIDE_BUTTONS.keys(), ...CLICKS].some(has);
 }
 
-/** The one through which this program, too, sends its keys. */
+/** Those through which this program sends its keys. */
 function isMadeUp(name: string): boolean {
   try {
-    return readFileSync(name, 'utf8').startsWith('ydotool');
+    const told = readFileSync(name, 'utf8');
+    return told.startsWith(KEYBOARD_NAME) || told.startsWith('ydotool');
   } catch {
     return false;
   }

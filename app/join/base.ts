@@ -23,6 +23,8 @@ export function joinBase(launched: Launched, late: Late): Base {
     settings: () => settings.current(),
     appDir: program,
     launch: shell.app.command,
+    // Tests have no such device, or must not press its keys.
+    keyDevice: process.env.MURVO_KEY_DEVICE || '/dev/uinput',
     shell,
   });
   const store = createStore({

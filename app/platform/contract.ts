@@ -56,11 +56,13 @@ export interface PlatformContext {
   appDir: string;
   /** The command that starts this program; left out: the running executable with its script. An AppImage knows better. */
   launch?: readonly string[];
+  /** Where the kernel makes a keyboard of our own, for Wayland; left out: none is made. */
+  keyDevice?: string;
   /** For what is done through the desktop shell. */
   shell?: Pick<Shell, 'mac' | 'loginItem' | 'desktop'>;
 }
 
-export type Missing = 'xdotool' | 'ydotool' | 'clipboard';
+export type Missing = 'xdotool' | 'keyboard' | 'clipboard';
 
 export interface InputResult {
   ok: boolean;

@@ -38,13 +38,14 @@ function calls(): string[] {
 }
 
 /** The key codes of a German keyboard, as X counts them. */
-const GERMAN = new Map(Object.entries({ ctrl: 37, z: 29, U7a: 29, Ue9: 0, U6f: 32, U20: 65, U31: 10 }));
+const GERMAN = new Map(Object.entries({ ctrl: 37, z: 29, U7a: 29, Ue9: 0, U6f: 32, U4f: 32, U20: 65, U31: 10 }));
 
 function adapter({
   keys = { ok: true } as KeyResult,
   refused = false,
   terminalClasses = ['gnome-terminal'],
   keyboard = new Map<string, number>(),
+  keyDevice = '',
 } = {}) {
   const log: string[] = [];
   const note = (message: unknown) => void log.push(String(message));
@@ -53,6 +54,7 @@ function adapter({
     settings: () => ({ terminalClasses }),
     appDir: folder,
     launch: [join(folder, 'murvo')],
+    keyDevice,
     x11Input: {
       UNDO_CHORD: 'ctrl+z',
       available: () => keys.ok,
@@ -115,7 +117,7 @@ describe('sending keys', () => {
       {},
       ['xdotool'],
       { WAYLAND_DISPLAY: 'wayland-0' },
-      { ok: false, method: 'none', error: 'ydotool is required to paste on wayland', missing: 'ydotool' },
+      { ok: false, method: 'none', error: 'ydotool is required to paste on wayland', missing: 'keyboard' },
       [],
     ],
   ];
@@ -128,21 +130,41 @@ describe('sending keys', () => {
     expect(platform.environment({ globalKeysActive: false }).canPaste).toBe(result.ok);
   });
 
+  const OLD = '[ "$1" = key ] || exit 1';
   it.each([
-    ['codes', '', ['29:1', '42:1', '47:1', '47:0', '42:0', '29:0']],
-    [
-      'names before version 1.0, which would type the codes',
-      '[ "$1" = key ] || exit 1',
-      ['--delay', '250', 'ctrl+shift+v'],
-    ],
-  ])('tells ydotool on Wayland the keys by %s', async (_name, script, keys) => {
+    ['codes', '', 'ctrl+shift+v', ['29:1', '42:1', '47:1', '47:0', '42:0', '29:0']],
+    ['names before version 1.0, which would type the codes', OLD, 'ctrl+shift+v', ['--delay', '250', 'ctrl+shift+v']],
+    ['names that are more than a letter', OLD, 'shift+Insert', ['--delay', '250', 'shift+Insert']],
+  ])('tells ydotool on Wayland the keys by %s', async (_name, script, chord, keys) => {
     session({ WAYLAND_DISPLAY: 'wayland-0' });
     tool('ydotool', script);
     const { platform } = adapter();
-    await platform.sendChord('ctrl+shift+v');
+    await platform.sendChord(chord);
     calls();
-    expect(await platform.sendChord('ctrl+shift+v')).toMatchObject({ ok: true, method: 'ydotool' });
+    expect(await platform.sendChord(chord)).toMatchObject({ ok: true, method: 'ydotool' });
     expect(calls()).toEqual(['ydotool', 'key', ...keys]);
+  });
+
+  it('presses the keys of a Wayland session on a keyboard of its own, once it may make one', async () => {
+    session({ WAYLAND_DISPLAY: 'wayland-0' });
+    tool('ydotool');
+    const keyDevice = join(folder, 'uinput');
+    const { platform } = adapter({ keyboard: GERMAN, keyDevice });
+    await platform.sendUndo();
+    expect(calls()).toContain('ydotool');
+    writeFileSync(keyDevice, '');
+    expect(platform.environment({ globalKeysActive: false }).canPaste).toBe(true);
+    expect(await platform.sendUndo()).toEqual({ ok: true, method: 'ydotool' });
+    expect(await platform.typeText('z')).toMatchObject({ ok: false, method: 'ydotool-type' });
+    expect(await platform.typeText('Oo\n')).toEqual({ ok: true, method: 'ydotool-type' });
+    const events = readFileSync(keyDevice);
+    const strokes = Array.from({ length: events.length / 24 }, (_, place) => {
+      const [type, code, value] = [0, 2, 4].map((part) => events.readUInt16LE(place * 24 + 16 + part));
+      // Without a report behind it no key moves.
+      return type === 1 ? `${code}:${value}` : '.';
+    });
+    expect(strokes.join('')).toBe('29:1.21:1.21:0.29:0.42:1.24:1.24:0.42:0.24:1.24:0.28:1.28:0.');
+    expect(calls()).toEqual([]);
   });
 
   it.each([
@@ -171,7 +193,8 @@ describe('sending keys', () => {
     const { platform } = adapter();
     const canPaste = () => platform.environment({ globalKeysActive: false }).canPaste;
     tool('ydotool', '[ "$1" = --help ]');
-    expect(await platform.sendChord('ctrl+v')).toMatchObject({ ok: false, error: 'ydotoold is not running' });
+    const refusal = { ok: false, error: 'ydotoold is not running', missing: 'keyboard' };
+    expect(await platform.sendChord('ctrl+v')).toMatchObject(refusal);
     expect(canPaste()).toBe(false);
     writeFileSync(socket, '');
     expect(canPaste()).toBe(true);

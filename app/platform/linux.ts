@@ -2,14 +2,16 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { reasonOf } from '../core/errors';
 import { accessibleProgramInFront } from './accessible-front';
-import type { HoldsBack, InputResult, PlatformAdapter, PlatformContext, RunOptions } from './contract';
+import type { HoldsBack, InputResult, Missing, PlatformAdapter, PlatformContext, RunOptions } from './contract';
+import { createKeyCodes } from './key-codes';
 import { kwinProgramInFront } from './kwin-front';
 import { applyLaunchAtLogin } from './linux-autostart';
+import { createOwnKeyboard } from './own-keyboard';
 import { PASTE_SELECTION, pasteChordFor, pastesSelection } from './paste-chord';
 import { hasBinary, run } from './run';
 import { startPlayer } from './sound';
 import { createTmux } from './tmux';
-import { createYdotool, isYdotoolChord } from './ydotool';
+import { createYdotool } from './ydotool';
 
 const SOUND_PLAYERS = ['pw-play', 'paplay', 'aplay'];
 /** A keyboard set to Cyrillic alone has no V. `xdotool` lends it one, but takes it back before some programs look. */
@@ -22,13 +24,27 @@ const typeTimeoutMs = (text: string) => 30_000 + text.length * 50;
 
 export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
   const { logger, x11Input } = ctx;
-  const ydotool = createYdotool(x11Input);
+  const codes = createKeyCodes(x11Input);
+  const ydotool = createYdotool(codes);
+  const ownKeyboard = createOwnKeyboard(ctx.keyDevice, codes);
   let classNameMissing = false;
   let soundPlayer: string | undefined;
 
   const onX11 = () => sessionType() === 'x11';
   /** `xdotool` sends its keys through the same extension, and reports success without it. */
   const xdotoolTypes = () => onX11() && hasBinary('xdotool') && !x11Input.refused();
+
+  const usesOwnKeyboard = () => sessionType() === 'wayland' && ownKeyboard.isReady();
+
+  /** Below the desktop, which asks no program whose keys they are. */
+  async function sendBelow(
+    send: (keys: Pick<typeof ydotool, 'press' | 'type'>) => Promise<InputResult>,
+  ): Promise<InputResult | null> {
+    const keys = usesOwnKeyboard() ? ownKeyboard : ydotool;
+    if (keys === ydotool && !ydotool.isThere()) return null;
+    const sent = await send(keys);
+    return sent.ok || keys.isReady() ? sent : { ...sent, missing: missing() };
+  }
 
   async function xdotool(...args: string[]): Promise<string> {
     const { ok, stdout } = await run('xdotool', args, { timeoutMs: FOCUS_TIMEOUT_MS });
@@ -73,16 +89,17 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       // Push-to-talk keys still held would turn the chord into another one.
       if (xdotoolTypes()) return sendWith('xdotool', 'xdotool', ['key', '--clearmodifiers', chord]);
     }
-    if (ydotool.isThere()) return ydotool.press(isYdotoolChord(chord) ? chord : 'ctrl+v');
-    const missing = missingTool();
-    return { ok: false, method: 'none', error: `${missing} is required to paste on ${session}`, missing };
+    const sent = await sendBelow((keys) => keys.press(chord));
+    if (sent) return sent;
+    const tool = session === 'wayland' ? 'ydotool' : 'xdotool';
+    return { ok: false, method: 'none', error: `${tool} is required to paste on ${session}`, missing: missing() };
   }
 
   async function sendUndo(): Promise<InputResult> {
     if (onX11() && x11Input.sendUndo().ok) return { ok: true, method: 'xtest' };
     if (xdotoolTypes()) return sendWith('xdotool', 'xdotool', ['key', '--clearmodifiers', x11Input.UNDO_CHORD]);
-    if (ydotool.isThere()) return ydotool.press('ctrl+z');
-    return { ok: false, method: 'none', error: 'no way to send keys' };
+    const sent = await sendBelow((keys) => keys.press(x11Input.UNDO_CHORD));
+    return sent ?? { ok: false, method: 'none', error: 'no way to send keys' };
   }
 
   async function typeText(text: string, holdsBack?: HoldsBack): Promise<InputResult> {
@@ -101,14 +118,14 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       // It types a line feed as a key of that name, which most programs ignore.
       return sendWith('xdotool-type', 'xdotool', args, { input: text.replace(/\r?\n/g, '\r'), timeoutMs });
     }
-    if (ydotool.isThere()) return ydotool.type(text, timeoutMs);
-    return { ok: false, method: 'none', error: 'no input tool available', missing: missingTool() };
+    const sent = await sendBelow((keys) => keys.type(text, timeoutMs));
+    return sent ?? { ok: false, method: 'none', error: 'no input tool available', missing: missing() };
   }
 
   function insertionMethod(): string {
     if (onX11() && x11Input.available()) return 'xtest';
     if (xdotoolTypes()) return 'xdotool';
-    return ydotool.isThere() ? 'ydotool' : 'unavailable';
+    return usesOwnKeyboard() || ydotool.isThere() ? 'ydotool' : 'unavailable';
   }
 
   function playSound(name: string): void {
@@ -174,7 +191,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
         hasXtest,
         hasXdotool: hasBinary('xdotool'),
         hasYdotool: ydotool.isThere(),
-        canPaste: hasXtest || xdotoolTypes() || ydotool.isReady(),
+        canPaste: hasXtest || xdotoolTypes() || usesOwnKeyboard() || ydotool.isReady(),
         needsInputGroup: session === 'wayland' && !globalKeysActive,
         hotkeyReliable: session === 'x11',
       };
@@ -182,7 +199,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
   };
 }
 
-const missingTool = () => (sessionType() === 'wayland' ? 'ydotool' : 'xdotool');
+const missing = (): Missing => (sessionType() === 'wayland' ? 'keyboard' : 'xdotool');
 
 function sessionType(): string {
   const { XDG_SESSION_TYPE, WAYLAND_DISPLAY, DISPLAY } = process.env;

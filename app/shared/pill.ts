@@ -85,8 +85,8 @@ export interface PillExtras {
     appIcon: string;
     pasted: boolean;
     copied: boolean;
-    /** What it would take to paste a text here: a program to install, or a clipboard that takes it. */
-    missing?: 'xdotool' | 'ydotool' | 'clipboard';
+    /** What it would take to paste a text here: a program, the right to a keyboard of our own, a clipboard that takes it. */
+    missing?: 'xdotool' | 'keyboard' | 'clipboard';
   };
   error: { error: string; kept?: boolean };
   notice: { notice: string; tone?: 'said' };

@@ -51,8 +51,9 @@ export function createCards({ call, frame, words, chips, result }: CardPorts) {
   function reason(): string {
     const { missing } = result;
     if (missing === 'clipboard') return tr('курсор не в поле · текст сохранён здесь и в журнале');
-    // A command is the same in every language.
-    if (missing) return `${tr('Чтобы текст вставлялся в другие программы')}: sudo apt install ${missing}`;
+    // A command is the same in every language; that for a keyboard is too long to stand here.
+    const cure = missing === 'keyboard' ? `Murvo → ${tr('Настройки')}` : `sudo apt install ${missing}`;
+    if (missing) return `${tr('Чтобы текст вставлялся в другие программы')}: ${cure}`;
     return tr(`Текст скопирован — вставьте сами: ${result.pasteKey}`);
   }
 

@@ -29,14 +29,9 @@ export function createWaylandNeeds({ engine, tr, ic, copyText, toast }: U2, redr
   function rows() {
     const report = env();
     if (report?.session !== 'wayland') return [];
-    const { canPaste, hasYdotool, needsInputGroup } = report;
+    const { canPaste, needsInputGroup } = report;
     return [
-      !canPaste &&
-        need(
-          'enter',
-          'Чтобы текст вставлялся в другие программы',
-          hasYdotool ? OPEN_DEVICE : 'sudo apt install ydotool',
-        ),
+      !canPaste && need('enter', 'Чтобы текст вставлялся в другие программы', OPEN_DEVICE),
       needsInputGroup &&
         need(
           'clock',
