@@ -194,12 +194,15 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
         canPaste: hasXtest || xdotoolTypes() || usesOwnKeyboard() || ydotool.isReady(),
         needsInputGroup: session === 'wayland' && !globalKeysActive,
         hotkeyReliable: session === 'x11',
+        toggleCommand: `${hasBinary('murvo') ? 'murvo' : (ctx.launch ?? ['murvo']).map(shellWord).join(' ')} --toggle`,
       };
     },
   };
 }
 
 const missing = (): Missing => (sessionType() === 'wayland' ? 'keyboard' : 'xdotool');
+
+const shellWord = (word: string) => (/[^\w@%+=:,./-]/.test(word) ? `'${word.replaceAll("'", `'\\''`)}'` : word);
 
 function sessionType(): string {
   const { XDG_SESSION_TYPE, WAYLAND_DISPLAY, DISPLAY } = process.env;

@@ -5,6 +5,8 @@ export interface EnvironmentReport {
   hasXtest?: boolean;
   hasXdotool?: boolean;
   hasYdotool?: boolean;
+  /** Linux: begins a recording, or ends it, by a shortcut of the system's own. */
+  toggleCommand?: string;
   /** Some way of putting text into another application works now. */
   canPaste: boolean;
   nativeInput?: boolean;

@@ -4,6 +4,7 @@ import type { U2 } from '../u2';
 import { withBold } from './phrases';
 import type { Step } from './step';
 import { createTrigger } from './trigger';
+import { bindKeyLine } from './wayland-needs';
 
 const NAMES: Record<string, string> = { Control: 'Ctrl', Command: '⌘', Super: 'Win' };
 
@@ -87,7 +88,7 @@ export function createKeyStep(u2: U2, redraw: () => void): KeyStep {
     const isTried = trigger.isListening() || trigger.isHeld();
     if (isTaken() && !isTried) return tr('Эту кнопку держит другая программа — выберите другую');
     if (!isDeaf() || trigger.isListening()) return '';
-    return tr('На Wayland эта кнопка работает не везде — назначьте её команде murvo --toggle в настройках системы');
+    return bindKeyLine(u2);
   }
 
   function line(): string {

@@ -8,8 +8,17 @@ import type { U2 } from '../u2';
  */
 const OPEN_DEVICE = `echo 'KERNEL=="uinput", TAG+="uaccess", OPTIONS+="static_node=uinput"' | sudo tee /etc/udev/rules.d/70-uinput.rules; sudo udevadm control --reload; sudo modprobe uinput; sudo udevadm trigger /dev/uinput`;
 
+const commandOf = ({ engine }: U2) => engine.environment.lastEnv()?.toggleCommand ?? 'murvo --toggle';
+
+/** Only both Control keys and a mouse's buttons are heard over every window there. */
+export const bindKeyLine = (u2: U2) =>
+  u2
+    .tr('На Wayland эта кнопка работает не везде — назначьте её команде murvo --toggle в настройках системы')
+    .replace('murvo --toggle', () => commandOf(u2));
+
 /** Wayland keeps programs from each other's windows. What is missing for ours, each with the command that brings it. */
-export function createWaylandNeeds({ engine, tr, ic, copyText, toast }: U2, redraw: () => void) {
+export function createWaylandNeeds(u2: U2, redraw: () => void) {
+  const { engine, tr, ic, copyText, toast } = u2;
   const env = engine.environment.lastEnv;
   engine.environment.onChange(redraw);
 
@@ -38,7 +47,7 @@ export function createWaylandNeeds({ engine, tr, ic, copyText, toast }: U2, redr
           'Чтобы Ctrl Ctrl работали в любом окне — потом войдите в систему заново',
           'sudo usermod -aG input $USER',
         ),
-      need('mouse', 'Для своей кнопки — назначьте её этой команде в настройках системы', 'murvo --toggle'),
+      need('mouse', 'Для своей кнопки — назначьте её этой команде в настройках системы', commandOf(u2)),
     ].filter(Boolean);
   }
 

@@ -6,7 +6,7 @@ import { ask } from '../../../kit/ask';
 import type { IconName } from '../../core/icons';
 import { createScreen } from '../../core/screen';
 import { nativeName } from '../../home/dims';
-import { createWaylandNeeds } from '../../onboarding/wayland-needs';
+import { bindKeyLine, createWaylandNeeds } from '../../onboarding/wayland-needs';
 import type { Join } from '../../u2';
 import { createChoiceLists } from './choice-list';
 import { createFavouritesSheet } from './favourites';
@@ -130,11 +130,9 @@ export const joinSettings: Join = (u2) => {
         ${tr(isCapturing ? 'Нажмите кнопку или сочетание' : 'Изменить')}
       </button>`;
     const isDeaf = wayland.isWayland() && !stored?.startsWith('Mouse');
-    const line = isDeaf
-      ? 'На Wayland эта кнопка работает не везде — назначьте её команде murvo --toggle в настройках системы'
-      : 'Нажмите — и говорите в любом окне';
+    const line = isDeaf ? bindKeyLine(u2) : tr('Нажмите — и говорите в любом окне');
     const height = isCapturing ? keyHeight : 0;
-    return row({ icon: 'mouse', title: tr('Кнопка'), line: isCapturing ? '' : tr(line), control, height });
+    return row({ icon: 'mouse', title: tr('Кнопка'), line: isCapturing ? '' : line, control, height });
   }
 
   function holding() {
