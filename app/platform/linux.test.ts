@@ -208,7 +208,7 @@ describe('sending keys', () => {
     expect(log).toEqual(['XTest injection failed: no']);
     calls();
     expect(await platform.typeText('--help "me"')).toMatchObject({ ok: true, method: 'xdotool-type' });
-    expect(calls()).toEqual(['xdotool', 'type', '--delay', '3', '--file', '-', 'typed --help "me"']);
+    expect(calls()).toEqual(['xdotool', 'type', '--delay', '40', '--file', '-', 'typed --help "me"']);
   });
 });
 

@@ -19,7 +19,7 @@ const PASTE_WITHOUT_V = 'shift+Insert';
 /** On Wayland no program takes the focus by itself, and the key listener hears when the person moves it. */
 const WHERE_THE_PERSON_IS = 1;
 const FOCUS_TIMEOUT_MS = 1500;
-/** `ydotool` takes 40 ms a key. Stopped on the way, a long text would stand there half written. */
+/** The tools take 40 ms a key. Stopped on the way, a long text would stand there half written. */
 const typeTimeoutMs = (text: string) => 30_000 + text.length * 50;
 
 export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
@@ -113,8 +113,8 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     if (xdotoolTypes()) {
       // The tool itself would press them again at the end, and a key that was let go meanwhile would stay down.
       x11Input.clearModifiers();
-      // Its own 12 ms a key make a paragraph take seconds.
-      const args = ['type', '--delay', '3', '--file', '-'];
+      // It lends keys to letters too. Sooner lent again, they would make the wrong ones.
+      const args = ['type', '--delay', '40', '--file', '-'];
       // It types a line feed as a key of that name, which most programs ignore.
       return sendWith('xdotool-type', 'xdotool', args, { input: text.replace(/\r?\n/g, '\r'), timeoutMs });
     }

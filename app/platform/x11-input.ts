@@ -1,7 +1,7 @@
 import { reasonOf } from '../core/errors';
 import type { HoldsBack, KeyResult, KeysDown, TypingResult, X11Input } from './contract';
 import { type Display, loadX11, REFUSED, type X11Library } from './x11-library';
-import { createTyping } from './x11-typing';
+import { createTyping, type Typing } from './x11-typing';
 
 const UNDO_CHORD = 'ctrl+z';
 
@@ -33,6 +33,8 @@ type Outcome<T> = ({ ok: true } & T) | { ok: false; error: string; isHeldBack?: 
 export function createX11Input(load: () => X11Library = loadX11): X11Input {
   let library: X11Library | null = null;
   let loadError: string | null = null;
+  let typist: { typing: Typing; end(): void } | null = null;
+  let tidying: NodeJS.Timeout | undefined;
   let answer: { display: string; available: boolean; refused: boolean } | null = null;
 
   function loaded(): X11Library | null {
@@ -108,19 +110,30 @@ export function createX11Input(load: () => X11Library = loadX11): X11Input {
     });
   }
 
-  async function typeText(text: string, holdsBack?: HoldsBack): Promise<TypingResult> {
+  /** The next text goes on with what the last one has lent, or would take it for the keyboard's own. */
+  function openTyping(): Typing | null {
     const x = loaded();
-    const display = x?.open();
-    if (!x || !display) return { ok: false, error: loadError ?? 'cannot open X display' };
-    const typing = createTyping({ x, display, modifiers: modifiersOf(x, display) });
+    const display = typist ? null : x?.open();
+    if (x && display) {
+      const typing = createTyping({ x, display, modifiers: modifiersOf(x, display) });
+      typist = { typing, end: () => close(x, display) };
+    }
+    return typist?.typing ?? null;
+  }
+
+  async function typeText(text: string, holdsBack?: HoldsBack): Promise<TypingResult> {
+    clearTimeout(tidying);
+    const typing = openTyping();
+    if (!typing) return { ok: false, error: loadError ?? 'cannot open X display' };
     try {
       return await typing.type(text, holdsBack);
     } catch (failure) {
       return { ok: false, error: reasonOf(failure) };
     } finally {
-      setTimeout(() => {
+      tidying = setTimeout(() => {
         typing.tidy();
-        close(x, display);
+        typist?.end();
+        typist = null;
       }, TIDY_AFTER_MS);
     }
   }

@@ -5,12 +5,15 @@ import { createTyping } from './x11-typing';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-const [CONTROL, SHIFT, FIRST_KEY, LAST_KEY, FREE_KEY] = [37, 50, 97, 122, 200];
+const [CONTROL, SHIFT, FIRST_KEY, LAST_KEY] = [37, 50, 97, 122];
+const FREE_KEYS = [200, 201, 202, 203];
 /** By layout: each key has a small letter and its capital. */
 const LETTERS = ['abcdefghijklmnopqrstuvwxyz', 'абвгдежзийклмнопрстуфхцчшщ'];
 
-/** A keyboard with two layouts, one unused key, and a window that takes the letters. */
-function keyboard() {
+const BUSY_MS = 30;
+
+/** A keyboard with two layouts and some unused keys, and a busy window that takes the letters. */
+function keyboard(freeKeys = FREE_KEYS) {
   const state = { layout: 0, isCapsLocked: false, holdsModifier: false };
   const lent = new Map<number, string[]>();
   const window = { text: '', shift: false, inFront: 1 };
@@ -18,7 +21,7 @@ function keyboard() {
     const letter = LETTERS[layout]?.[code - FIRST_KEY] ?? '';
     return lent.get(code)?.[level] ?? (level === 0 ? letter : level === 1 ? letter.toUpperCase() : '');
   };
-  const isUsed = (code: number) => (code >= FIRST_KEY && code <= LAST_KEY) || code === FREE_KEY;
+  const isUsed = (code: number) => (code >= FIRST_KEY && code <= LAST_KEY) || freeKeys.includes(code);
   const x: Partial<X11Library> = {
     flush() {},
     focus: () => window.inFront,
@@ -42,8 +45,12 @@ function keyboard() {
       if (code === SHIFT) window.shift = press === 1;
       else if (code === CONTROL) state.holdsModifier = press === 1;
       else if (press) {
-        const capital = window.shift !== state.isCapsLocked;
-        window.text += state.holdsModifier ? '!' : charAt(code, state.layout, capital ? 1 : 0);
+        const [layout, level] = [state.layout, window.shift !== state.isCapsLocked ? 1 : 0];
+        const letter = () => charAt(code, layout, level);
+        const typed = state.holdsModifier ? () => '!' : letter;
+        setTimeout(() => {
+          window.text += typed();
+        }, BUSY_MS);
       }
       return 1;
     },
@@ -80,8 +87,17 @@ it('types no letter into a window that comes to the front meanwhile', async () =
   expect(window.text).toBe('abcd');
 });
 
-it('types nothing when a letter has no place on the keyboard', async () => {
+it('lends few keys to many letters, each until the window has read it', async () => {
   const { window, typing } = keyboard();
-  expect(await typing.type('aéß')).toMatchObject({ ok: false });
+  const typed = typing.type('aéßÑñçøåé');
+  await vi.runAllTimersAsync();
+  expect(await typed).toEqual({ ok: true });
+  expect(window.text).toBe('aéßÑñçøåé');
+});
+
+it('types nothing when a letter has no place on the keyboard', async () => {
+  const { window, typing } = keyboard([]);
+  expect(await typing.type('aé')).toMatchObject({ ok: false });
+  await vi.runAllTimersAsync();
   expect(window.text).toBe('');
 });

@@ -33,6 +33,8 @@ export interface Typing {
 /** Programs behind a remote desktop lose keys that come faster, or more at once. */
 const KEY_MS = 3;
 const KEYS_AT_ONCE = 4;
+/** A program may be busy, and asks what a key means when it comes to it. */
+const READ_WITHIN_MS = 40;
 const HANDS_MS = 10;
 const WINDOW_SETTLES_MS = 50;
 /** A shortcut of theirs is over by then. What is held longer may be a recording, and has no letters to come. */
@@ -77,31 +79,42 @@ export function createTyping({ x, display, modifiers }: TypingPorts): Typing {
   }
 
   const isFree = (code: number) =>
-    LAYOUTS.every((layout) => [0, 1].every((level) => x.symbolAt(display, code, layout, level) === 0)) &&
-    ![...lent.values()].some((other) => other.code === code);
+    LAYOUTS.every((layout) => [0, 1].every((level) => x.symbolAt(display, code, layout, level) === 0));
 
-  /** A key that this keyboard does not use gets the letter for a while, small and capital. */
-  function lend(char: string): Stroke | null {
-    for (let code = KEYCODES.last; code >= KEYCODES.first; code--) {
-      if (!isFree(code)) continue;
-      const [small, capital] = hasCase(char) ? [char.toLowerCase(), char.toUpperCase()] : [char, char];
-      x.setSymbols(display, code, x.symbolOf(small), x.symbolOf(capital));
-      lent.set(capital, { code, shift: true, level3: false });
-      lent.set(small, { code, shift: false, level3: false });
-      return lent.get(char) ?? null;
-    }
-    return null;
+  /** The keys that this keyboard does not use, with the time of their last use. That of the longest ago is the first. */
+  const free = new Map<number, number>();
+  for (let code = KEYCODES.last; code >= KEYCODES.first; code--) if (isFree(code)) free.set(code, 0);
+
+  function touch(code: number): void {
+    free.delete(code);
+    free.set(code, Date.now());
   }
 
-  function find(char: string, active: number): Stroke | null {
+  /** A free key gets the letter for a while, small and capital. With too few of them they take turns. */
+  async function lend(char: string): Promise<void> {
+    const [code, usedAt] = [...free][0] ?? [0, 0];
+    await pause(Math.max(0, usedAt + READ_WITHIN_MS - Date.now()));
+    for (const [other, stroke] of lent) if (stroke.code === code) lent.delete(other);
+    const [small, capital] = hasCase(char) ? [char.toLowerCase(), char.toUpperCase()] : [char, char];
+    x.setSymbols(display, code, x.symbolOf(small), x.symbolOf(capital));
+    lent.set(capital, { code, shift: true, level3: false });
+    lent.set(small, { code, shift: false, level3: false });
+    touch(code);
+  }
+
+  function find(char: string, active: number): Stroke | undefined {
     for (const layout of [active, ...LAYOUTS]) {
       const stroke = keysOf(layout).get(char);
       if (stroke) return stroke;
     }
-    return lent.get(char) ?? lend(char);
+    return lent.get(char);
   }
 
-  const strokeFor = (char: string) => find(char, x.keyboardState(display).layout);
+  async function findRoom(char: string): Promise<void> {
+    const stroke = find(char, 0);
+    if (!stroke) await lend(char);
+    else if (free.has(stroke.code)) touch(stroke.code);
+  }
 
   /** Window managers tell of another window a moment late, and some programs move the focus within theirs. */
   async function hasMoved(from: Place): Promise<boolean> {
@@ -144,6 +157,7 @@ export function createTyping({ x, display, modifiers }: TypingPorts): Typing {
     const stroke = find(char, active);
     if (!stroke) return false;
     const { code, level3, layout = active } = stroke;
+    if (free.has(code)) touch(code);
     const shift = stroke.shift !== (isCapsLocked && hasCase(char));
     const held = [...(shift ? [shiftKey] : []), ...(level3 ? [level3Key] : []), code];
     if (layout !== active) x.useLayout(display, layout);
@@ -162,20 +176,22 @@ export function createTyping({ x, display, modifiers }: TypingPorts): Typing {
       letGoOfModifiers();
       x.flush(display);
       // Before the first key, so that no half text stands there for want of a letter.
-      if (!chars.every(strokeFor)) {
-        tidy();
+      if (free.size === 0 && !chars.every((char) => find(char, 0))) {
         return { ok: false, error: 'the keyboard has no room for all letters' };
       }
       const place = { focus: x.focus(display), window: x.activeWindow(display) };
-      for (let at = 0; at < chars.length; at += KEYS_AT_ONCE) {
+      const atOnce = Math.min(KEYS_AT_ONCE, free.size || KEYS_AT_ONCE);
+      for (let at = 0; at < chars.length; at += atOnce) {
+        const next = chars.slice(at, at + atOnce);
+        for (const char of next) await findRoom(char);
         const state = await handsOff(place);
         if (!state) return { ok: false, error: 'another window came to the front', begun: true };
         // One may have gone down this moment, and would make shortcuts of our letters.
         letGoOfModifiers();
-        const pressed = chars.slice(at, at + KEYS_AT_ONCE).map((char) => press(char, state));
+        const pressed = next.map((char) => press(char, state));
         x.flush(display);
         if (pressed.includes(false)) return { ok: false, error: REFUSED, begun: true };
-        await pause(KEYS_AT_ONCE * KEY_MS);
+        await pause(atOnce * KEY_MS);
       }
       return { ok: true };
     },
