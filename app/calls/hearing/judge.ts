@@ -16,6 +16,7 @@ const LONG_QUIET = (2 * RATE) / WINDOW;
 /** Windows at a time: each question wakes two processes. While nothing gets louder, nobody waits for the answer. */
 const STEADY = 16;
 const LOUDER = 1.4;
+const LATELY = 10;
 
 /** Silence, a hiss or a hum: of so many stretches, a tenth of a second each, the loudest is hardly louder than any. */
 const EVEN_STRETCHES = 15;
@@ -41,8 +42,8 @@ export function createJudge(cutter: Cutter, detector: Detector) {
   let judging = Promise.resolve();
   let isJudging = false;
   let quiet = LONG_QUIET;
-  /** Of what plays while nobody speaks. */
-  let usualLevel = 0;
+  /** Lately. A voice is louder than the quietest of them, and not than its own beginning. */
+  let levels: number[] = [];
   /** The last that the detector was spared. */
   let spared: Float32Array[] = [];
 
@@ -63,7 +64,6 @@ export function createJudge(cutter: Cutter, detector: Detector) {
     spared = [];
     const windows = await detector.accept(joinSamples([before, sound]));
     heard(windows.slice(before.length / WINDOW));
-    if (!cutter.isTalking()) usualLevel = levelOf(sound);
   }
 
   async function judgeAll(least: number): Promise<void> {
@@ -80,13 +80,15 @@ export function createJudge(cutter: Cutter, detector: Detector) {
     /** What the cutter holds, these samples last. */
     judge(latest: Float32Array): void {
       const isEven = goesOnEvenly(latest);
+      const level = levelOf(latest);
+      levels = [...levels, level].slice(-LATELY);
       if (isJudging) return;
       if (isEven && quiet >= LONG_QUIET) {
         spare();
         return;
       }
       isJudging = true;
-      const isSteady = !cutter.isTalking() && levelOf(latest) <= LOUDER * usualLevel;
+      const isSteady = !cutter.isTalking() && level <= LOUDER * Math.min(...levels);
       judging = judgeAll(isSteady ? STEADY : 1).finally(() => {
         isJudging = false;
       });

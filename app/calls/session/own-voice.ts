@@ -1,5 +1,6 @@
 import { quietly } from '../../core/background';
 import { reasonOf } from '../../core/errors';
+import { pause } from '../../core/pause';
 import { PARAKEET_LANGS } from '../../models/catalogue';
 import { clean } from '../../models/cleaning/heard-clean';
 import type { HeardLine } from '../../shared/calls';
@@ -34,6 +35,8 @@ const MINUTE_MS = 60_000;
 /** The other side's sound, and the room after it. */
 const PLAYING_S = 0.2;
 const ROOM_MS = 300;
+/** For the others to come to an end. */
+const MOST_WAIT_MS = 10_000;
 /** Around a line, for words of the others that it may only repeat. */
 const ECHO_BEFORE_S = 8;
 const ECHO_AFTER_S = 1;
@@ -52,6 +55,8 @@ export function createOwnVoice(ports: OwnVoicePorts): OwnVoice {
   let isChecking = false;
   let othersAt = 0;
   let cloudAt: number[] = [];
+  /** Lines that may only be an echo: what the others say meanwhile is not known yet. */
+  const waiting = new Set<() => void>();
 
   /** For a check with sound of its own: the only microphone to open. */
   const fixed = () => (process.env.MURVO_CALLS_DEVICE ? (process.env.MURVO_CALLS_MIC_REAL ?? '') : '');
@@ -75,7 +80,7 @@ export function createOwnVoice(ports: OwnVoicePorts): OwnVoice {
   async function recognize(samples: Float32Array, { kind }: Pick<PieceMeta, 'kind'>): Promise<{ text: string }> {
     if (kind !== 'final') return { text: '' };
     for (let times = 0; times < GIVE_WAY_TIMES && current()?.capture.idle() === false; times++) {
-      await new Promise((done) => setTimeout(done, GIVE_WAY_MS));
+      await pause(GIVE_WAY_MS);
     }
     const ear = mineEar();
     const mine = replies.replyMine();
@@ -106,6 +111,11 @@ export function createOwnVoice(ports: OwnVoicePorts): OwnVoice {
     );
   }
 
+  async function othersHeard({ capture }: CallRun): Promise<void> {
+    const until = Date.now() + MOST_WAIT_MS;
+    while (Date.now() < until && (capture.state().talking || !capture.idle())) await pause(GIVE_WAY_MS);
+  }
+
   function keep(run: CallRun, line: Pick<HeardLine, 'text' | 'at' | 'end'>): void {
     if (!ports.onHeadphones() && isEcho(run.id, line)) {
       logger.info("calls: my voice - a line let go (the other side's words from the speakers)");
@@ -115,6 +125,15 @@ export function createOwnVoice(ports: OwnVoicePorts): OwnVoice {
     if (run.isShown()) {
       ports.send('calls-line', { ...line, id, draft: false, me: true, ...(mark.length > 0 && { mark }) });
     }
+  }
+
+  async function keepLater(run: CallRun, line: Pick<HeardLine, 'text' | 'at' | 'end'>): Promise<void> {
+    const write = () => {
+      if (waiting.delete(write)) keep(run, line);
+    };
+    waiting.add(write);
+    if (!ports.onHeadphones()) await othersHeard(run);
+    write();
   }
 
   function start(source: string, run: CallRun): void {
@@ -135,7 +154,7 @@ export function createOwnVoice(ports: OwnVoicePorts): OwnVoice {
     capture.onLine(({ text, draft, ...line }) => {
       if (draft || !isWorthALine(text)) return;
       const at = Math.max(0, tenths(line.at + shift));
-      keep(run, { text, at, end: Math.max(at, tenths(line.end + shift)) });
+      quietly(() => keepLater(run, { text, at, end: Math.max(at, tenths(line.end + shift)) }));
     });
     lane = { capture, source };
     capture.start();
@@ -213,6 +232,7 @@ export function createOwnVoice(ports: OwnVoicePorts): OwnVoice {
     endNow() {
       clearInterval(timer);
       lane?.capture.stop();
+      for (const write of waiting) write();
     },
   };
 }

@@ -145,7 +145,10 @@ describe.each(installedSoundServers())('with %s', (kind) => {
       expect(lines()).toMatchObject([{ id: 'me1', me: true }]);
 
       text = 'Are you there?';
-      await Promise.all([say('headset'), say('room')]);
+      // The others' words are known only once they have said them all.
+      const echo = say('room');
+      await wait(1000);
+      await Promise.all([say('headset'), echo]);
       await expect.poll(lines, { timeout: 8000 }).toMatchObject([{ me: true }, { text }]);
       await wait(1500);
       expect(mine()).toHaveLength(1);
