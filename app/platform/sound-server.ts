@@ -9,6 +9,8 @@ import { askDefault, askJson, askList, NOTES, type SoundList, type SoundSteps } 
 
 /** A recorder or a player. */
 export interface SoundProgram {
+  /** The server tells of it with each stream. */
+  pid?: number | undefined;
   /** False once it has ended, or no longer takes any sound. */
   isAlive(): boolean;
   /** To a player. What comes after its end is dropped. */
@@ -155,6 +157,7 @@ function startSoundProgram(
   });
 
   return {
+    pid: child?.pid,
     isAlive: () => alive,
     write(sound) {
       if (alive) child?.stdin?.write(sound);

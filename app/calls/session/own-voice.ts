@@ -156,6 +156,8 @@ export function createOwnVoice(ports: OwnVoicePorts): OwnVoice {
       const at = Math.max(0, tenths(line.at + shift));
       quietly(() => keepLater(run, { text, at, end: Math.max(at, tenths(line.end + shift)) }));
     });
+    // The server may have taken the call along to another microphone.
+    capture.onState(() => void mineCheck());
     lane = { capture, source };
     capture.start();
     const how = ports.onHeadphones() ? 'headphones' : 'speakers: not while the other side plays';

@@ -27,7 +27,7 @@ export interface RepliesInCall extends Replies {
   replyMine(): string;
   /** The call hears a reply's voice. */
   isSpeaking(): boolean;
-  /** The person's own microphone, while the call records Murvo's; else empty. */
+  /** The person's own microphone, where the call records Murvo's. */
   realMicrophone(): string;
 }
 
@@ -162,7 +162,7 @@ export function createReplies(ports: RepliesPorts): RepliesInCall {
     replyOn: microphone.on,
     replyRec: () => recording !== null,
     isSpeaking: () => speaking.size > 0,
-    realMicrophone: () => (microphone.on() ? microphone.real() : ''),
+    realMicrophone: microphone.real,
 
     replyBegin(): void {
       const run = current();

@@ -3,7 +3,7 @@ import { afterEach, describe, expect, it } from 'vitest';
 import { SPEECH } from '../../../dev/desktop/sound';
 import { installedSoundServers } from '../../../dev/desktop/sound-server';
 import { until } from '../../../dev/desktop/until';
-import { buildCall, type Computer, type Device, startComputer } from '../routing/testing';
+import { buildCall, type Computer, type Device, startComputer, wait } from '../routing/testing';
 
 let computer: Computer;
 afterEach(() => computer.end());
@@ -11,7 +11,7 @@ afterEach(() => computer.end());
 describe.skipIf(!existsSync(SPEECH)).each(installedSoundServers())('with %s', (kind) => {
   it('hears what the computer plays, wherever the person lets it play, also after the server’s death', async () => {
     computer = await startComputer(kind);
-    const { session, choose, restart } = computer;
+    const { session, choose, restart, pactl } = computer;
     const script = await buildCall(session.makeFolder('program'), 'app/calls/sound/capture.testing.ts');
     const { log } = session.start('capture', process.execPath, [script]);
     const count = (line: string) => readFileSync(log, 'utf8').split(line).length - 1;
@@ -23,6 +23,11 @@ describe.skipIf(!existsSync(SPEECH)).each(installedSoundServers())('with %s', (k
     };
 
     await until('the recorder', () => count('listening') === 1);
+    expect(await hears('speakers')).toBe(true);
+    // A microphone is plugged in where there was none.
+    await pactl('set-default-source', 'speakers.monitor');
+    await choose('webcam');
+    await wait(1000);
     expect(await hears('speakers')).toBe(true);
     await choose('headset');
     await until('the other output', () => count('listening') === 2);

@@ -23,6 +23,7 @@ async function start(ports: Partial<CapturePorts> = {}) {
     log: (line) => logged.push(line.replace('calls: ', '')),
     sound: {
       defaultSink: async () => server.output,
+      follow: async () => expect.fail(),
       watch(changed) {
         server.changed = changed;
         return () => {};

@@ -14,7 +14,7 @@ export type CaptureState = Required<
 > & { error: RecorderError };
 
 export interface CapturePorts {
-  sound: Pick<SoundServer, 'start' | 'watch' | 'defaultSink'>;
+  sound: Pick<SoundServer, 'start' | 'watch' | 'defaultSink' | 'follow'>;
   /** Hears a piece, or a draft of one. */
   recognize: Recognize;
   /** Without one, loudness tells voices from the rest. */

@@ -1,14 +1,17 @@
 import { quietly } from '../../core/background';
 import type { SoundProgram, SoundServer } from '../../platform/sound-server';
+import type { SoundSteps } from '../../platform/sound-steps';
+import { moveStreams } from '../routing/changes';
+import { askStreams, propertyOf } from '../routing/devices';
 import { RATE } from '../samples';
 
 export type RecorderError = '' | 'not-supported' | 'no-recorder' | 'recorder-died';
 
 export interface RecorderPorts {
-  sound: Pick<SoundServer, 'start' | 'watch' | 'defaultSink'>;
+  sound: Pick<SoundServer, 'start' | 'watch' | 'defaultSink' | 'follow'>;
   log(line: string): void;
   heard(samples: Float32Array): void;
-  /** Another recorder, or an error. */
+  /** Another recorder, an error, or the server has taken it elsewhere. */
   changed(): void;
 }
 
@@ -56,6 +59,15 @@ function createReader() {
     rest = Buffer.from(bytes.subarray(samples.length * 4));
     return samples;
   };
+}
+
+/** A microphone that becomes the default takes along whoever recorded the last one. Gives where to, if it was so. */
+function* bringBack(pid: number, place: string): SoundSteps<string> {
+  const streams = (yield* askStreams('source')) ?? [];
+  const ours = streams.find(({ record }) => propertyOf(record, 'application.process.id') === `${pid}`);
+  if (!ours?.place || ours.place === place) return '';
+  yield* moveStreams('source', new Map([[ours.index, place]]));
+  return ours.place;
 }
 
 /** Reads one source of sound for as long as there is a way to: by default what the computer plays, wherever it does. */
@@ -137,19 +149,20 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
     }
     restarts += 1;
     restart = setTimeout(() => {
-      // The sound server may have gone with it, and who told of its outputs with that.
-      if (!device) watchOutput();
+      // The sound server may have gone with it, and who told of its devices with that.
+      watchDefaults();
       quietly(() => run(index));
     }, RESTART_AFTER_MS);
   }
 
-  function watchOutput(): void {
+  function watchDefaults(): void {
     stopWatching();
     let settled: NodeJS.Timeout | undefined;
     const stop = sound.watch((events) => {
       if (!events.includes('on server')) return;
+      quietly(stay);
       clearTimeout(settled);
-      settled = setTimeout(() => quietly(followOutput), SETTLED_MS);
+      settled = setTimeout(() => quietly(followDefaults), SETTLED_MS);
     });
     stopWatching = () => {
       clearTimeout(settled);
@@ -157,8 +170,19 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
     };
   }
 
-  async function followOutput(): Promise<void> {
-    const now = await sound.defaultSink();
+  async function stay(): Promise<void> {
+    const place = source || (output && `${output}.monitor`);
+    const pid = running?.program.pid;
+    const was = pid && place && (await sound.follow(bringBack(pid, place)));
+    if (!was || !isOn) return;
+    log(`the sound server had taken the recorder to ${was}`);
+    changed();
+  }
+
+  async function followDefaults(): Promise<void> {
+    // PipeWire takes it along a little later.
+    await stay();
+    const now = source ? '' : await sound.defaultSink();
     if (!isOn || source || !now || now === output) return;
     log(`the output is now ${now} (was ${output || '?'})`);
     await run(running?.index ?? 0);
@@ -171,7 +195,7 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
       error = '';
       if (process.platform === 'linux') {
         quietly(() => run(0));
-        if (!device) watchOutput();
+        watchDefaults();
       } else fail('not-supported');
     },
     stop(): void {
