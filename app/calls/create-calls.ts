@@ -65,6 +65,7 @@ export function createCalls(ports: CallsPorts): Calls {
     ...parts,
     detectors,
     hearAgain: (piece, call) => hearAgain().piece(piece, call),
+    isHeardAgain: (call) => hearAgain().has(call),
     shows(run) {
       shown = run;
     },

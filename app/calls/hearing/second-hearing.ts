@@ -94,9 +94,13 @@ export function createSecondHearing(ports: SecondHearingPorts) {
     while (queue.length > 0) {
       // Minutes of sound, while somebody talks on and on.
       queue = queue.filter(({ since }) => Date.now() - since <= WAIT_MAX_MS);
-      const stretch = ask(ports.free, true) ? queue.shift() : undefined;
-      if (!stretch) await pause(LOOK_AGAIN_MS);
-      else await hearAgain(stretch).catch((failure) => log(`not heard again (${reasonOf(failure)})`));
+      const [stretch] = ask(ports.free, true) ? queue : [];
+      if (!stretch) {
+        await pause(LOOK_AGAIN_MS);
+        continue;
+      }
+      await hearAgain(stretch).catch((failure) => log(`not heard again (${reasonOf(failure)})`));
+      queue = queue.filter((waiting) => waiting !== stretch);
     }
     isBusy = false;
   }
@@ -144,6 +148,8 @@ export function createSecondHearing(ports: SecondHearingPorts) {
       const length = open.parts.reduce((sum, { samples }) => sum + samples.length, 0);
       if (!piece.cont || length >= MAX_STRETCH_S * RATE) close();
     },
+    /** Something of this call waits, or is being heard. */
+    has: (tag: string): boolean => queue.some((stretch) => stretch.tag === tag),
     /** Nothing more comes for now. */
     flush: close,
     /** Nothing that waits or is being heard comes out any more. */

@@ -13,6 +13,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+const isOver = () => false;
 const PAIR = { from: 'auto', to: 'en' };
 const said = (id: number, text: string, more: Partial<HeardLine> = {}): HeardLine => ({
   ...{ id, at: id * 3, end: id * 3 + 2, text, draft: false },
@@ -53,7 +54,11 @@ it('writes a call down while it goes on, and what is heard of it for a while aft
     ],
   });
 
-  end(id);
+  // Its last words wait for a connection.
+  let isHeard = true;
+  end(id, () => isHeard);
+  vi.advanceTimersByTime(60_000);
+  isHeard = false;
   vi.advanceTimersByTime(29_000);
   line(said(3, 'Bis bald'), id);
   vi.advanceTimersByTime(1000);
@@ -72,7 +77,7 @@ it('keeps no file of a call in which nothing was said, nor of one that was remov
   expect(files()).toEqual([]);
 
   line(said(2, 'Hello'), id);
-  end(id);
+  end(id, isOver);
   expect(files()).toHaveLength(1);
   expect(remove(id)).toBe(true);
   line(said(3, 'Bye'), id);
@@ -104,7 +109,7 @@ it.each([true, false])('takes the service’s words, a summary and questions (st
   line(said(1, 'one', { at: 10 }), id);
   line(said(2, 'two', { at: 13.4 }), id);
   if (!isOpen) {
-    end(id);
+    end(id, isOver);
     vi.advanceTimersByTime(30_000);
   }
   expect(aiMark(id, 12, 'x'.repeat(300))).toMatchObject({ id: 2, mark: ['ai'] });
@@ -122,7 +127,7 @@ it('lists the newest first, reads a changed file again, and leaves out what is n
   const ids = ['one', 'two'].map((text) => {
     const id = begin(PAIR);
     line(said(1, text), id);
-    end(id);
+    end(id, isOver);
     return id;
   });
   vi.advanceTimersByTime(30_000);
@@ -143,7 +148,7 @@ it('writes nothing in private mode, and still tells what matters', () => {
   mode.isPrivate = true;
   const id = begin(PAIR);
   expect(line(said(1, 'It costs $250'), id)).toEqual(['money']);
-  end(id);
+  end(id, isOver);
   vi.advanceTimersByTime(30_000);
   expect(setSummary(id, { gist: '', points: [], lang: '', made: '' })).toBe(false);
   expect(files()).toEqual([]);
@@ -163,7 +168,7 @@ it('tells when a call could not be written, and writes all of it once that works
   vi.advanceTimersByTime(1200);
   expect([isSaved(), logged.length]).toEqual([false, 1]);
   rmSync(folder);
-  end(id);
+  end(id, isOver);
   expect([isSaved(), list().length]).toEqual([true, 1]);
 });
 

@@ -25,8 +25,8 @@ export interface CallLog extends CallsLog {
   trans(translation: LineTranslation, call: string): CallMark[] | null;
   /** What a stretch of lines says now. Gives each new line's marks. */
   fix(call: string, ids: readonly number[], fix: Pick<CallFix, 'live' | 'parts'>): CallMark[][] | null;
-  /** Its last words may still come for a while. */
-  end(call: string): void;
+  /** What was said last may still be heard, or wait for it: for a while after that, too, its words are written down. */
+  end(call: string, isHeard: () => boolean): void;
   setSummary(call: string, summary: CallSummary): boolean;
   addQA(call: string, qa: CallQA): boolean;
   /** The service's words about a moment. Gives the line that has them now. */
@@ -51,6 +51,7 @@ interface OpenCall extends Pick<CallRecord, 'id' | 'started' | 'ended' | 'from' 
 
 const SAVE_AFTER_MS = 1200;
 const KEEP_AFTER_END_MS = 30_000;
+const LOOK_AGAIN_MS = 1000;
 const MOST_QUESTIONS = 50;
 const MOST_AI_LETTERS = 200;
 /** The service's moment belongs to the line that begins at most so far from it. */
@@ -187,15 +188,19 @@ export function createCallLog({ folder, log, isPrivate }: CallLogPorts): CallLog
       });
     },
 
-    end(id) {
+    end(id, isHeard) {
       const call = open.get(id);
       if (!call || call.ended) return;
       call.ended = new Date().toISOString();
       saveNow(call);
-      setTimeout(() => {
+      let heardAt = Date.now();
+      const timer = setInterval(() => {
+        if (isHeard()) heardAt = Date.now();
+        if (Date.now() - heardAt < KEEP_AFTER_END_MS) return;
+        clearInterval(timer);
         if (call.saving) saveNow(call);
         open.delete(id);
-      }, KEEP_AFTER_END_MS).unref();
+      }, LOOK_AGAIN_MS).unref();
     },
 
     list,

@@ -20,6 +20,8 @@ export interface RunPorts
     Pick<ReturnType<typeof createStatus>, 'canTranslate' | 'isTranslating'> {
   /** A finished piece, to be heard again in a pause. */
   hearAgain(piece: HeardPiece, call: string): void;
+  /** Pieces of this call are being heard again, or wait for it. */
+  isHeardAgain(call: string): boolean;
 }
 
 export interface RunStart {

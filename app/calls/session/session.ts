@@ -92,7 +92,7 @@ export function createSession(
       run.language.end();
       ownVoice.mineWatch(false);
       run.look.end();
-      ports.callsLog().end(run.id);
+      ports.callsLog().end(run.id, () => !run.capture.idle() || ports.isHeardAgain(run.id));
       quietly(replies.applyReply);
       dubbing.applyDub();
       ports.renewPill();

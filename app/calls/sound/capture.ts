@@ -61,6 +61,7 @@ export function createCapture(ports: CapturePorts) {
   let lastId = 0;
   let peak = 0;
   let levelAt = 0;
+  let isEnding = false;
 
   const queue = createEarQueue({
     recognize: ports.recognize,
@@ -125,8 +126,10 @@ export function createCapture(ports: CapturePorts) {
 
   /** What was said until then is still heard. */
   async function end({ cutter, judge }: Hearing): Promise<void> {
+    isEnding = true;
     await judge?.finish();
     cutter.end();
+    isEnding = false;
     if (!hearing) detector?.rest();
   }
 
@@ -156,7 +159,7 @@ export function createCapture(ports: CapturePorts) {
     onAudio: (listener: (piece: HeardPiece) => void) => events.on('audio', listener),
     onState: (listener: (state: CaptureState) => void) => events.on('state', listener),
     /** Nothing is being heard, and nothing waits for it. */
-    idle: () => queue.waiting() === 0,
+    idle: () => queue.waiting() === 0 && !isEnding,
   };
 }
 
