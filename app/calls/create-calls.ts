@@ -38,6 +38,7 @@ export function createCalls(ports: CallsPorts): Calls {
     current,
     shown: () => shown,
     callsLog,
+    isEarTaken: () => settings.current().listenOn === 'local' && (ports.recordingActive() || ports.isWriting()),
     pushState: () => ports.send('calls-state', status.callsStatus()),
     renewPill() {
       if (pill.hudLastState() === 'calls') pill.sendHud('idle');

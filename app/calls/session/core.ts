@@ -56,6 +56,8 @@ export interface CallsCore extends CallsPorts {
   /** That one, or the one just over. */
   shown(): CallRun | null;
   callsLog(): CallLog;
+  /** The person dictates with this computer's ear: their own words come first. */
+  isEarTaken(): boolean;
   /** The other side's language; "auto" when it has to be found. */
   callsFrom(): string;
   /** The subtitles' language; empty: as spoken. */

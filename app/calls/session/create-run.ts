@@ -36,7 +36,7 @@ const DRAFTS_LOOK_MS = 1000;
 
 /** A new call with all its parts. Nothing is heard yet. */
 export function createRun(ports: RunPorts, { session, startTier, detector }: RunStart): CallRun {
-  const { logger, settings, pill, cloud, assistant, callsFrom, callsTarget } = ports;
+  const { logger, pill, cloud, assistant, callsFrom, callsTarget } = ports;
   const late = () => run;
   const owner = ports.session.owner();
   const id = ports.callsLog().begin({ from: callsFrom(), to: callsTarget() });
@@ -58,8 +58,8 @@ export function createRun(ports: RunPorts, { session, startTier, detector }: Run
     log: logger.info,
     device: process.env.MURVO_CALLS_DEVICE ?? '',
     shape: () => run.cloud.callsShape(),
-    // The person's own dictation comes first.
-    held: () => settings.current().listenOn === 'local' && (ports.recordingActive() || ports.isWriting()),
+    loudness: ports.dubbing.callLoudness,
+    held: ports.isEarTaken,
     draftEvery() {
       if (Date.now() - draftsAt >= DRAFTS_LOOK_MS) {
         draftsAt = Date.now();

@@ -6,7 +6,7 @@ import type { Ears } from './ears';
 export interface HearAgainPorts
   extends Pick<
       CallsCore,
-      'logger' | 'models' | 'callsLog' | 'send' | 'current' | 'shown' | 'callsFrom' | 'callsTarget'
+      'logger' | 'models' | 'callsLog' | 'send' | 'current' | 'shown' | 'callsFrom' | 'callsTarget' | 'isEarTaken'
     >,
     Pick<Ears, 'laneRecognize' | 'promptFor' | 'callsWhisperTier'> {
   canTranslate(): boolean;
@@ -30,7 +30,7 @@ export function createHearAgain(ports: HearAgainPorts) {
     free() {
       const capture = ports.current()?.capture;
       const isQuiet = !capture || (capture.idle() && capture.state().quietS >= QUIET_S);
-      return isQuiet && models.translator().idle();
+      return isQuiet && !ports.isEarTaken() && models.translator().idle();
     },
     async recognize(samples) {
       const { text } = await recognize(samples);

@@ -159,9 +159,9 @@ it('goes on with the ear and the languages that are chosen meanwhile', async () 
 });
 
 it('hears a sentence that was cut again in a pause, with the best ear, and puts window and record right', async () => {
-  const { calls, say, told } = startCalls({
+  const { calls, say, told, world } = startCalls({
     installed: ['fast', 'exact', 'translate'],
-    settings: { callsFrom: 'en', callsTo: 'de' },
+    settings: { callsFrom: 'en', callsTo: 'de', listenOn: 'local' },
     hear: async (_, { tier }) => ({
       text: tier === 'exact' ? 'The telephone rings. We go.' : 'The tele- phone rings we go',
     }),
@@ -170,7 +170,12 @@ it('hears a sentence that was cut again in a pause, with the best ear, and puts 
   const id = calls.callsLogId() ?? '';
   await say(0.45);
   expect(told('calls-fix')).toEqual([]);
+  // A dictation needs the same ear.
+  world.isRecording = true;
   await say(0, 3);
+  expect(told('calls-fix')).toEqual([]);
+  world.isRecording = false;
+  await say(0, 0.5);
   expect(told('calls-fix')).toMatchObject([
     {
       ids: [1],

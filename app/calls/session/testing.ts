@@ -22,6 +22,7 @@ export interface World {
   hear(samples: Float32Array, options: Recognition): Promise<{ text: string; lang?: string }>;
   translate(text: string, from: string, to: string, draft: boolean): Promise<Partial<Translation> | null>;
   isLinux: boolean;
+  isRecording: boolean;
   /** What the service answers; null: nobody is signed in. */
   service: ((path: string, asked: RequestOptions) => Promise<unknown>) | null;
   owner: string | null;
@@ -100,6 +101,7 @@ export function startCalls(given: Partial<World> = {}) {
     hear: async () => ({ text: 'Hello there.' }),
     translate: async (text) => ({ text: `[${text}]` }),
     isLinux: true,
+    isRecording: false,
     service: null,
     owner: 'ada',
     voices: [],
@@ -155,7 +157,7 @@ export function startCalls(given: Partial<World> = {}) {
     t: (key) => key,
     models,
     terms: () => ['Ada'],
-    recordingActive: () => false,
+    recordingActive: () => world.isRecording,
     endRecording() {},
     isWriting: () => false,
     ownProcesses: () => [],
