@@ -102,6 +102,9 @@ export function createCalls(ports: CallsPorts): Calls {
       if (ports.session.token() === null || run.isTheirs()) dubbing.applyDub();
       else stop();
     },
+    signOut() {
+      if (cloud.cloudWanted()) stop();
+    },
     endAll() {
       const flush = () => shown && callsLog().flush();
       // Whatever fails, the others have the person's sound to give back.

@@ -59,6 +59,8 @@ export interface CallEnds {
    * somebody else has signed in.
    */
   accountChanged(): void;
+  /** Whoever signs out themselves ends what the service hears. */
+  signOut(): unknown;
   /** A run was killed in a call, and the person may hear nothing since. */
   hasSoundLeft(): boolean;
   /** After a run that did not end by itself. */

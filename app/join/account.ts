@@ -60,7 +60,7 @@ export function joinAccount(made: Base, late: Late): AccountParts {
   /** On the person's own wish. Whoever the service signs out may soon be back, and finds their call and their words. */
   function signOut(next: AccountState) {
     late().dictation.recording.abortRecordingIfActive();
-    late().calls.stop();
+    late().calls.signOut();
     account.signOut(next);
   }
   const signIn = createSignIn({ logger, texts, apiClient, session, settings, account: { ...account, signOut } });

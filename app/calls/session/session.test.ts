@@ -81,6 +81,13 @@ it('goes on for whoever comes back after a sign-out, and never in another name',
   expect(new Set(asked)).toEqual(new Set(['ada']));
 });
 
+it.each([true, false])('ends at the person’s own sign-out if the service hears it (%s)', (callsCloud) => {
+  const { calls } = startCalls({ settings: { callsCloud }, service: async () => ({}) });
+  calls.callsStart();
+  calls.signOut();
+  expect(calls.callsStatus().on).toBe(!callsCloud);
+});
+
 it('tells on the screen that it hears nothing', async () => {
   const { calls, recorders, pill } = startCalls();
   calls.callsStart();
