@@ -1,4 +1,4 @@
-import { askDefault, askList, type SoundSteps, sure } from '../../platform/sound-steps';
+import { askDefault, askList, type Loaded, load, type SoundSteps, sure } from '../../platform/sound-steps';
 import { askStreams, nameOf, type Side, type SoundRecord } from './devices';
 
 const MOVE = { sink: 'move-sink-input', source: 'move-source-output' } as const;
@@ -41,6 +41,12 @@ export function* moveStreams(side: Side, places: ReadonlyMap<string, string>): S
     }
   }
   return refused;
+}
+
+/** An output that nobody hears. PulseAudio's would begin with two seconds of silence if it could rewind. */
+export function* loadSilentSink(...parameters: string[]): SoundSteps<Loaded> {
+  const made = yield* load('module-null-sink', ...parameters, 'norewinds=1');
+  return made.ok ? made : yield* load('module-null-sink', ...parameters);
 }
 
 /** The server's percents are cubic. */

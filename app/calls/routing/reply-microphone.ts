@@ -1,4 +1,5 @@
 import { load, type SoundSteps } from '../../platform/sound-steps';
+import { loadSilentSink } from './changes';
 import { propertyOf } from './devices';
 import { OUR_APP } from './route';
 import { type Apart, createStandIn, type StandInPorts } from './stand-in';
@@ -27,7 +28,7 @@ export function createReplyMicrophone(ports: StandInPorts, apart?: Apart) {
       apart,
       *build(): SoundSteps<string> {
         const sinkProperties = 'sink_properties=device.description=Murvo-reply';
-        const made = yield* load('module-null-sink', `sink_name=${sink}`, sinkProperties);
+        const made = yield* loadSilentSink(`sink_name=${sink}`, sinkProperties);
         if (!made.ok) return `no sink of our own: ${made.error}`;
         const named = [`source_name=${source}`, 'source_properties=device.description=Murvo-Microphone'];
         const { ok, error } = yield* load('module-remap-source', `master=${sink}.monitor`, ...named);

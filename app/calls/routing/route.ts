@@ -1,4 +1,5 @@
-import { load, type SoundSteps } from '../../platform/sound-steps';
+import type { SoundSteps } from '../../platform/sound-steps';
+import { loadSilentSink } from './changes';
 import { propertyOf } from './devices';
 import { type Apart, createStandIn, type StandInPorts } from './stand-in';
 
@@ -27,7 +28,7 @@ export function createRoute(ports: StandInPorts, apart?: Apart) {
       *build(): SoundSteps<string> {
         // How loud the person has it, is for what it goes on to: here it is heard and translated.
         const properties = 'sink_properties="device.description=Murvo monitor.channel-volumes=false"';
-        const { ok, error } = yield* load('module-null-sink', `sink_name=${sink}`, properties);
+        const { ok, error } = yield* loadSilentSink(`sink_name=${sink}`, properties);
         return ok ? '' : `no sink of our own: ${error}`;
       },
       master: sink,
