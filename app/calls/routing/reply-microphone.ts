@@ -37,7 +37,7 @@ export function createReplyMicrophone(ports: StandInPorts, apart?: Apart) {
       master: `${sink}.monitor`,
       isOurs: (module) => ours.test(module.arguments),
       loopback: (real) => [
-        ...[`source=${real}`, `sink=${sink}`, 'latency_msec=30', 'sink_dont_move=true', 'source_dont_move=true'],
+        ...[`source="${real}"`, `sink=${sink}`, 'latency_msec=30', 'sink_dont_move=true', 'source_dont_move=true'],
         'sink_input_properties=media.name=Murvo-mic-through',
       ],
       loopName: 'Murvo-mic-through',

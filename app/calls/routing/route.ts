@@ -35,12 +35,12 @@ export function createRoute(ports: StandInPorts, apart?: Apart) {
       isOurs: (module) => ours.test(module.arguments),
       // Fixed at both ends: a real output that goes must not leave it playing into where its sound comes from.
       loopback: (real) => [
-        ...[`source=${monitor}`, `sink=${real}`, 'latency_msec=40', 'source_dont_move=true', 'sink_dont_move=true'],
+        ...[`source=${monitor}`, `sink="${real}"`, 'latency_msec=40', 'source_dont_move=true', 'sink_dont_move=true'],
         'sink_input_properties=media.name=Murvo-call',
       ],
       loopName: 'Murvo-call',
       needsLoopback: true,
-      // PulseAudio's would be heard and translated as loud as it is, or not at all.
+      // PulseAudio leads the sound on as loud as ours is: in common, it would be turned down twice.
       shares: (isPipeWire) => ({ mute: isPipeWire, volume: isPipeWire }),
       rank(device) {
         if (propertyOf(device, 'device.api')) return 0;

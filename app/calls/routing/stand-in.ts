@@ -102,6 +102,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
   const loudness = createSameLoudness(side, name);
   const refused = new Map<string, number>();
   let hasNewStream = false;
+  let lookSoon = () => {};
   let stopWatching = () => {};
 
   const listDevices = () => askList(`short ${side}s`);
@@ -146,6 +147,11 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
   function* unloadLoops(): SoundSteps<void> {
     for (const old of yield* ourLoops()) yield ['unload-module', `${old}`];
     loop = null;
+  }
+
+  function* isLoopLost(): SoundSteps<boolean> {
+    const streams = yield* askList('sink-inputs');
+    return streams !== null && !streams.some(isLoop);
   }
 
   function* goOnWith(device: string): SoundSteps<void> {
@@ -257,12 +263,11 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     } else if (wanted !== real && isListed(devices, wanted)) {
       log(says.isBack(wanted));
       yield* goOnWith(wanted);
-    } else if (Date.now() - loopMadeAt > NEW_LOOPBACK_MS) {
-      const streams = yield* askList('sink-inputs');
-      if (loop === null || (streams && !streams.some(isLoop))) {
+    } else if (loop === null || (yield* isLoopLost())) {
+      if (Date.now() - loopMadeAt > NEW_LOOPBACK_MS) {
         log(says.loopAgain);
         yield* makeLoop();
-      }
+      } else if (loop !== null) lookSoon();
     }
     yield* loudness.match(real);
     if (hasNewStream) yield* bringStreams();
@@ -270,7 +275,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
 
   function watch(): void {
     let timer: NodeJS.Timeout | undefined;
-    const lookSoon = () => {
+    lookSoon = () => {
       timer ??= setTimeout(() => {
         timer = undefined;
         inTurn(look).catch((failure) => log(reasonOf(failure)));

@@ -65,7 +65,7 @@ export function createWayBack(rules: WayBackRules, memory: Memory, log: (line: s
    */
   function* withDevice<Result>(device: string, isThere: boolean, steps: () => SoundSteps<Result>): SoundSteps<Result> {
     if (isThere) return yield* steps();
-    const made = yield* load(`module-remap-${side}`, `${side}_name=${device}`, `master=${rules.master}`);
+    const made = yield* load(`module-remap-${side}`, `${side}_name="${device}"`, `master=${rules.master}`);
     const result = yield* steps();
     if (made.index !== null) yield ['unload-module', `${made.index}`];
     return result;

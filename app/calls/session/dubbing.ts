@@ -175,6 +175,7 @@ export function createDubbing(ports: DubbingPorts): Dubbing {
     cloudSynth,
     behind: reader.behind,
     dubOn: route.on,
+    callLoudness: () => (route.on() ? route.voiceLevel() : 1),
     realOutput: () => (route.on() ? route.real() : ''),
 
     dubSay(text, lang, srcS, endS) {

@@ -101,6 +101,8 @@ export interface VoicedTranslation {
   voiceStatusFor(lang: string): CallVoiceStatus;
   /** The sound takes its way through Murvo. */
   dubOn(): boolean;
+  /** How loud the call is heard from there, next to how it was played: 0 when the person has muted it. */
+  callLoudness(): number;
   duckChanged(): void;
   tidy(): unknown;
   /** What an earlier run has left. */

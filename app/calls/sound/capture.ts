@@ -22,6 +22,8 @@ export interface CapturePorts {
   log(line: string): void;
   /** A source to read. Left out: what the computer plays, wherever it does. */
   device?: string;
+  /** How loud the source has what is played into it; 1: as it is, 0: muted. */
+  loudness?(): number;
   /** The person dictates with the same ear: for a while the lines wait. */
   held?(): boolean;
   /** The sound counts as quiet now. */
@@ -70,7 +72,10 @@ export function createCapture(ports: CapturePorts) {
     line: (line) => events.emit('line', line),
     heard: (piece) => events.emit('audio', piece),
   });
-  const recorder = createRecorder({ sound: ports.sound, log, heard: push, changed: tellState }, device);
+  const recorder = createRecorder(
+    { sound: ports.sound, log, heard: (samples) => push(asPlayed(samples)), changed: tellState },
+    device,
+  );
 
   function tellLevel(samples: Float32Array): void {
     for (let at = 0; at < samples.length; at += FRAME) peak = Math.max(peak, levelOf(samples.subarray(at, at + FRAME)));
@@ -99,6 +104,11 @@ export function createCapture(ports: CapturePorts) {
       drafted: queue.draft,
     });
     return { cutter, judge: detector && createJudge(cutter, detector) };
+  }
+
+  function asPlayed(samples: Float32Array): Float32Array {
+    const loudness = ask(ports.loudness, 1) || 1;
+    return loudness === 1 ? samples : samples.map((sample) => Math.max(-1, Math.min(1, sample / loudness)));
   }
 
   function push(samples: Float32Array): void {
