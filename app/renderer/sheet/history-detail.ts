@@ -7,6 +7,7 @@ import type { ChoiceList } from '../engine/choices';
 import { diffPair, renderDiff } from '../engine/diff';
 import { ask } from '../kit/ask';
 import { countWords } from '../kit/count-words';
+import { writtenIn } from '../kit/languages';
 import { createCardPlace } from './card-place';
 import { fitTextBox } from './result-view';
 import { chipsView, icon, type Sheet, when } from './sheet';
@@ -34,8 +35,8 @@ export function createHistoryDetail(sheet: Sheet) {
   const box = () => document.querySelector<HTMLTextAreaElement>('#history-text');
   const refit = () => afterDrawing(() => fitTextBox(box()));
 
-  function voiceOptions({ target_lang: written = '', ...entry }: HistoryEntry) {
-    const language = written === 'auto' ? '' : written;
+  function voiceOptions(entry: HistoryEntry) {
+    const language = writtenIn(entry);
     return {
       text: () => journal.textOf(item() ?? entry),
       historyId: entry.id,

@@ -1,7 +1,8 @@
 import { html } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { HistoryEntry } from '../../shared/journal';
-import { spokenCode } from '../../shared/languages';
+import { fillText } from '../kit/i18n';
+import { translatedTo } from '../kit/languages';
 import { dayBucket, historyTime } from '../panels/times';
 import type { HistoryLang } from '../records/journal';
 import { createHistoryDetail } from './history-detail';
@@ -10,9 +11,6 @@ import { chipsView, icon, type Sheet, when } from './sheet';
 /** From here on the list and an entry have room side by side. */
 const TWO_COLUMNS = 900;
 const LANGUAGES: readonly HistoryLang[] = ['all', 'hy', 'en', 'ru'];
-
-/** Codes of texts that were not translated. */
-const AS_SPOKEN = ['', 'same', 'hy'];
 
 /** The latest dictations, and one of them in full. */
 export function createHistoryPanel(sheet: Sheet) {
@@ -50,7 +48,7 @@ export function createHistoryPanel(sheet: Sheet) {
   const row = (entry: HistoryEntry) => {
     const { id } = entry;
     const isPinned = journal.isPinned(id);
-    const target = (entry.target_lang || entry.output_language || '').toLowerCase();
+    const target = translatedTo(entry).toUpperCase();
     const pin = text(isPinned ? 'historyUnpin' : 'historyPin');
     return html`
       <div class="history-row ${detail.item()?.id === id ? 'is-on' : ''}">
@@ -59,7 +57,7 @@ export function createHistoryPanel(sheet: Sheet) {
           <span class="tt">${journal.textOf(entry)}</span>
           <span class="ss">
             ${historyTime(entry.created_at, engine.language)}
-            ${when(!AS_SPOKEN.includes(target), () => html`<span class="lp">${text('historyLangPairTarget').replace('%1$s', spokenCode(target).toUpperCase())}</span>`)}
+            ${when(target, () => html`<span class="lp">${fillText(text('historyLangPairTarget'), target)}</span>`)}
             ${when(entry.voice, () => html`· ${text('historyVoiceBadge')}`)}
           </span>
         </button>

@@ -1,8 +1,8 @@
 import type { HistoryEntry } from '../../../shared/journal';
 import type { ResultRecord } from '../../engine/home';
 import { clockTime } from '../../kit/day';
+import { type LanguagePair, langsOf } from '../../kit/languages';
 import { hid } from '../../records/journal';
-import { type LanguagePair, langsOf } from '../core/languages';
 
 export interface LastItem {
   /** The journal's id; empty when there is none. */

@@ -1,7 +1,7 @@
 import { html, nothing } from 'lit-html';
 import type { ResultRecord } from '../../engine/home';
+import type { LanguagePair } from '../../kit/languages';
 import type { IconName } from '../core/icons';
-import type { LanguagePair } from '../core/languages';
 import type { U2 } from '../u2';
 import { deedsOf, secondsSaved } from './did';
 import { pairOf } from './last-item';

@@ -1,4 +1,5 @@
 import type { HistoryEntry } from '../../../../shared/journal';
+import { writtenIn } from '../../../kit/languages';
 import type { U2 } from '../../u2';
 
 export type Action = 'star' | 'copy' | 'note' | 'insert' | 'voice' | 'delete';
@@ -27,8 +28,7 @@ export function createActions(u2: U2, close: () => void) {
     insert: (entry, control) => u2.pastePick(control, textOf(entry)),
 
     voice(entry) {
-      const { to } = u2.langsOf(entry);
-      const language = to === 'AUTO' ? '' : to.toLowerCase();
+      const language = writtenIn(entry);
       u2.openVoice({
         text: () => textOf(entry),
         historyId: entry.id,

@@ -1,6 +1,6 @@
 import type { HistoryEntry } from '../../../../shared/journal';
+import { langsOf } from '../../../kit/languages';
 import { byDay } from '../../core/day-groups';
-import { langsOf } from '../../core/languages';
 
 export type Filter = 'all' | 'tr' | 'star' | 'local' | 'voice';
 
