@@ -1,4 +1,5 @@
 import { html } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
 import { repeat } from 'lit-html/directives/repeat.js';
 import type { HistoryEntry } from '../../shared/journal';
 import { fillText } from '../kit/i18n';
@@ -18,6 +19,8 @@ export function createHistoryPanel(sheet: Sheet) {
   const { journal } = engine.records;
   const detail = createHistoryDetail(sheet);
   let hasFailed = false;
+  /** As it was typed, blanks included. */
+  let searched = '';
 
   async function load() {
     const { ok } = await journal.loadHistory();
@@ -71,7 +74,7 @@ export function createHistoryPanel(sheet: Sheet) {
   }
 
   function emptyLine(): string {
-    if (journal.historyQuery()) return text('historyEmptySearch').replace('%1$s', journal.historyQuery());
+    if (journal.historyQuery()) return fillText(text('historyEmptySearch'), journal.historyQuery());
     if (journal.readAt() > 0) return text('historyEmpty');
     return text(hasFailed ? 'historyLoadError' : 'genericLoading');
   }
@@ -100,7 +103,10 @@ export function createHistoryPanel(sheet: Sheet) {
           <div class="line-of">
             <label class="field grow">${icon('search')}
               <input id="history-search" placeholder=${text('historySearchHint')}
-                @input=${(event: Event) => journal.setHistoryQuery((event.target as HTMLInputElement).value)} />
+                .value=${live(searched)} @input=${(event: Event) => {
+                  searched = (event.target as HTMLInputElement).value;
+                  journal.setHistoryQuery(searched);
+                }} />
             </label>
             ${when(
               journal.historyItems().length > 0,

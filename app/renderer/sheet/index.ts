@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html';
+import { keyed } from 'lit-html/directives/keyed.js';
 import type { TextKey } from '../../texts';
 import type { Engine } from '../engine/engine';
 import { isInsideApp, type Panel } from '../engine/panels';
@@ -204,7 +205,7 @@ export function mountSheet(engine: Engine): void {
           ${windowButton('win-close', 'winClose', 'x', api.close)}
         </div>
       </header>
-      <main id="panel-${panel}" class="panel" ?inert=${isCovered}>${panelView(panel)}</main>
+      ${keyed(panel, html`<main id="panel-${panel}" class="panel" ?inert=${isCovered}>${panelView(panel)}</main>`)}
       <p id="notice" class="toast ${notice?.isError ? 'is-err' : ''}" role="status" ?hidden=${!notice}>
         ${icon(notice?.isError ? 'alert' : 'check')}<span>${notice?.text}</span>
       </p>

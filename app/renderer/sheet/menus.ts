@@ -34,8 +34,10 @@ export function createMenus(sheet: Sheet, actions: MenuActions) {
     setTimeout(action);
   };
 
-  document.addEventListener('click', ({ target }) => {
-    if (!(target instanceof Element && target.closest('.menu-of'))) set(null);
+  document.addEventListener('click', (event) => {
+    // A pressed button may be gone from the menu by now.
+    const isInside = event.composedPath().some((at) => at instanceof Element && at.matches('.menu-of'));
+    if (!isInside) set(null);
   });
 
   const item = (id: string, label: TextKey, action: () => unknown, detail: unknown = null) => html`

@@ -21,9 +21,8 @@ const MENU_MARGIN = 8;
 const WEEK_DAYS = 7;
 
 /** Notes are looked for by a vague recent time. */
-function shelfOf(note: NoteRecord): TextKey {
-  if (note.pinned) return 'historySectionPinned';
-  const time = note.updated_at || note.created_at;
+function shelfOf({ pinned }: NoteRecord, time: string): TextKey {
+  if (pinned) return 'historySectionPinned';
   const bucket = dayBucket(time);
   if (bucket !== 'historySectionOlder') return bucket;
   const days = (noonOf(localDate()).getTime() - noonOf(localDate(new Date(time))).getTime()) / 86_400_000;
@@ -44,6 +43,7 @@ export function createNotesPanel({ engine, api, text, redraw, afterDrawing }: Sh
   };
   const focus = (selector: string) => afterDrawing(() => document.querySelector<HTMLElement>(selector)?.focus());
 
+  const shelf = (note: NoteRecord) => shelfOf(note, notes.touchedAt(note) || note.created_at);
   const sorted = () =>
     [...notes.notes()].sort(
       (one, other) =>
@@ -176,9 +176,8 @@ export function createNotesPanel({ engine, api, text, redraw, afterDrawing }: Sh
       found,
       ({ id }) => id,
       (note, index) => {
-        const shelf = shelfOf(note);
         const before = found[index - 1];
-        return html`${when(!before || shelfOf(before) !== shelf, () => html`<h2 class="cap">${text(shelf)}</h2>`)} ${card(note)}`;
+        return html`${when(!before || shelf(before) !== shelf(note), () => html`<h2 class="cap">${text(shelf(note))}</h2>`)} ${card(note)}`;
       },
     );
   }
