@@ -14,14 +14,14 @@ export interface HistoryEntry {
   voice?: boolean;
 }
 
-/** All-time figures and those of this month. */
+/** All-time figures and those of this month. An empty list may come as null, here and in the portrait. */
 export interface Insights {
   words_this_month?: number;
   /** A language's share in percent. */
-  lang_mix?: Record<string, number>;
+  lang_mix?: Record<string, number> | null;
   time_saved_minutes?: number;
   streak_days?: number;
-  daily?: { date: string; words: number }[];
+  daily?: { date: string; words: number }[] | null;
   dictations_total?: number;
   avg_words?: number;
   best_day_words?: number;
@@ -50,11 +50,11 @@ export interface CommunicationPortrait {
   avg_sentence_words?: number;
   question_share?: number;
   emoji_per_100_words?: number;
-  tone_mix?: Record<string, number>;
-  top_words?: { word: string; count: number }[];
-  top_phrases?: { phrase: string; count: number }[];
-  top_emoji?: string[];
-  notes?: string[];
+  tone_mix?: Record<string, number> | null;
+  top_words?: { word: string; count: number }[] | null;
+  top_phrases?: { phrase: string; count: number }[] | null;
+  top_emoji?: string[] | null;
+  notes?: string[] | null;
 }
 
 export interface StyleProfile {

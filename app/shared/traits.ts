@@ -38,15 +38,15 @@ export interface TraitAnswers extends TraitsRequest {
   dismissed?: string[];
 }
 
-/** The person's manner of writing. What else the service keeps on it is sent back as it came. */
+/** The person's manner of writing. What else the service keeps on it is sent back as it came. An empty field may come as null. */
 export interface VoiceCard {
-  archetype?: string;
+  archetype?: string | null;
   /** From 1 to 5. */
-  axes?: Record<string, number>;
-  signature_moves?: string[];
-  avoid?: string[];
-  self_description?: string;
-  register_by_language?: Record<string, string>;
+  axes?: Record<string, number> | null;
+  signature_moves?: string[] | null;
+  avoid?: string[] | null;
+  self_description?: string | null;
+  register_by_language?: Record<string, string> | null;
   [field: string]: unknown;
 }
 

@@ -114,7 +114,7 @@ export function createInsightsPanel(sheet: Sheet) {
       <h1>${text('insightsTitle')}</h1>
       ${when(insights.hasFailed(), () => html`<p class="dim" role="status">${text('insLoadError')}</p>`)}
       <div class="insights">
-        ${when(record, () => html`${tiles(record ?? {})}${chart(record?.daily)}${records(record ?? {})}${languages(record ?? {})}`)}
+        ${when(record, () => html`${tiles(record ?? {})}${chart(record?.daily ?? undefined)}${records(record ?? {})}${languages(record ?? {})}`)}
         ${dictionaryLine()} ${portraitView()}
       </div>`;
   };

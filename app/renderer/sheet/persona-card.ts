@@ -55,8 +55,9 @@ export function createPersonaCard({ engine, text, redraw }: Sheet) {
     if ((await persona.pickPersonaQuiz(value)) === 'failed') refuse(null);
   }
 
-  function edit({ axes = {}, self_description: self = '', signature_moves = [], avoid = [] }: VoiceCard) {
-    draft = { axes, self, moves: signature_moves.join('\n'), avoid: avoid.join('\n') };
+  function edit({ axes, self_description: self, signature_moves: moves, avoid }: VoiceCard) {
+    const lines = (items: VoiceCard['avoid']) => items?.join('\n') ?? '';
+    draft = { axes: axes ?? {}, self: self ?? '', moves: lines(moves), avoid: lines(avoid) };
     redraw();
   }
   function endEdit() {
@@ -121,8 +122,8 @@ export function createPersonaCard({ engine, text, redraw }: Sheet) {
       ${answersOf(card).map(({ label, value }) => html`<button class="btn pq-answer" @click=${() => pick(value)}>${label}</button>`)}`;
   }
 
-  const pills = (title: TextKey, items: readonly string[] = [], classes = '') => {
-    const told = items.filter((item) => item.trim());
+  const pills = (title: TextKey, items: VoiceCard['avoid'], classes = '') => {
+    const told = items?.filter((item) => item.trim()) ?? [];
     return when(
       told.length > 0,
       () => html`

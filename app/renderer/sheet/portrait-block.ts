@@ -54,13 +54,14 @@ export function createPortraitBlock({ engine, text }: Sheet) {
     );
 
   function measured(portrait: CommunicationPortrait): View {
-    const { notes = [], top_emoji = [], top_words = [], top_phrases = [] } = portrait;
+    const notes = portrait.notes ?? [];
+    const emoji = portrait.top_emoji ?? [];
     if (!portrait.ready) {
       return html`<p><b>${text('ptNotReadyTitle')}</b></p><p class="dim">${text('ptNotReadyBody')}</p>`;
     }
     return html`
       ${figures(portrait)} ${tones(portrait.tone_mix)}
-      ${when(top_emoji.length > 0, () => html`<p class="tt">${top_emoji.slice(0, EMOJI_SHOWN).join(' ')}</p>`)}
+      ${when(emoji.length > 0, () => html`<p class="tt">${emoji.slice(0, EMOJI_SHOWN).join(' ')}</p>`)}
       ${when(
         notes.length > 0,
         () =>
@@ -68,11 +69,11 @@ export function createPortraitBlock({ engine, text }: Sheet) {
       )}
       ${chips(
         'ptWords',
-        top_words.map(({ word, count }) => [word, count] as const),
+        (portrait.top_words ?? []).map(({ word, count }) => [word, count] as const),
       )}
       ${chips(
         'ptPhrases',
-        top_phrases.map(({ phrase, count }) => [phrase, count] as const),
+        (portrait.top_phrases ?? []).map(({ phrase, count }) => [phrase, count] as const),
       )}
       <p class="ss">${text('ptFooter')}</p>`;
   }

@@ -57,9 +57,9 @@ export function createPortrait(u2: U2) {
       </div>
     </section>`;
 
-  function wordsCard({ top_words: top = [] }: CommunicationPortrait) {
+  function wordsCard({ top_words: top }: CommunicationPortrait) {
     const frequent = engine.records.insights.frequentWords.value() ?? [];
-    const words = cloud(top.length > 0 ? top : frequent.map((word) => ({ word, count: 0 })));
+    const words = cloud(top?.length ? top : frequent.map((word) => ({ word, count: 0 })));
     return html`
       <section class="card">
         <p class="cap">${tr('Ваши слова')}</p>
@@ -75,8 +75,8 @@ export function createPortrait(u2: U2) {
       </section>`;
   }
 
-  function phrasesCard({ top_phrases = [], top_emoji = [] }: CommunicationPortrait) {
-    const phrases = top_phrases.map(({ phrase }) => phrase).filter(Boolean);
+  function phrasesCard({ top_phrases, top_emoji }: CommunicationPortrait) {
+    const phrases = (top_phrases ?? []).map(({ phrase }) => phrase).filter(Boolean);
     return phrases.length > 0
       ? html`
         <section class="card">
@@ -86,7 +86,7 @@ export function createPortrait(u2: U2) {
       : html`
         <section class="card">
           <p class="cap">${tr('Эмодзи')}</p>
-          <p class="phrases">${top_emoji.slice(0, EMOJI_SHOWN).join(' ') || tr('Почти не ставите')}</p>
+          <p class="phrases">${top_emoji?.slice(0, EMOJI_SHOWN).join(' ') || tr('Почти не ставите')}</p>
         </section>`;
   }
 

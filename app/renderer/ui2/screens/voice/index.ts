@@ -164,22 +164,22 @@ export const joinVoice: Join = (u2) => {
       </section>`;
   };
 
-  const points = (title: string, items: readonly string[] = [], none: string) => html`
+  const points = (title: string, items: VoiceCard['avoid'], none: string) => html`
     <section class="card">
       <p class="cap">${tr(title)}</p>
       <ul class="points">
-        ${items.length > 0 ? items.map((item) => html`<li dir="auto">${item}</li>`) : html`<li class="is-none">${tr(none)}</li>`}
+        ${items?.length ? items.map((item) => html`<li dir="auto">${item}</li>`) : html`<li class="is-none">${tr(none)}</li>`}
       </ul>
     </section>`;
 
-  const selfView = ({ self_description: self = '' }: VoiceCard) => html`
+  const selfView = ({ self_description: self }: VoiceCard) => html`
     <section class="card self">
       <p class="cap">${tr('Своими словами')}</p>
       ${
         selfText === null
           ? html`
             <q dir="auto">${tr('«%1»', self || tr('Пишу как говорю'))}</q>
-            <button id="self-edit" class="link" @click=${() => editSelf(self)}>${ic('pen', 'sm')}${tr('Изменить')}</button>`
+            <button id="self-edit" class="link" @click=${() => editSelf(self ?? '')}>${ic('pen', 'sm')}${tr('Изменить')}</button>`
           : html`
             <div class="compose">
               <div class="grows" data-text=${selfText}>
