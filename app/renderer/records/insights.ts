@@ -84,7 +84,7 @@ export function createInsights({ api, ask }: InsightsPorts) {
       return told?.ok ? { ok: true, value: told.profile } : told;
     }),
     frequentWords: figure('frequent words', async () => {
-      const words = await ask(() => api.frequentWords());
+      const words = await ask(() => api.frequentWords(), null);
       // What could not be read comes as an empty list too.
       return words?.length ? { ok: true, value: words } : null;
     }),

@@ -73,7 +73,7 @@ export function createTraits({ api, ask, uiLang }: TraitsPorts) {
 
   async function refreshDaily(): Promise<void> {
     const isNewest = turn();
-    const { goal, today, streak } = (await ask(() => api.traitsDaily())) ?? {};
+    const { goal, today, streak } = (await ask(() => api.traitsDaily(), null)) ?? {};
     if (!isNewest()) return;
     const isTold = Number.isFinite(goal) && Number.isFinite(today);
     const done = Math.max(0, Math.min(Number(today), Number(goal)));

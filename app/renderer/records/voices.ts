@@ -62,7 +62,7 @@ export function createVoices({ api, ask, findText, wasCorrected }: VoicesPorts) 
 
   async function loadCatalogue() {
     const before = voiceCatalogue?.selected;
-    const told = await ask(() => api.voiceCatalogue());
+    const told = await ask(() => api.voiceCatalogue(), null);
     const selected = voiceCatalogue?.selected;
     // A voice that was picked meanwhile is newer than the answer.
     if (told) voiceCatalogue = selected === before ? told : { ...told, selected };
@@ -76,7 +76,7 @@ export function createVoices({ api, ask, findText, wasCorrected }: VoicesPorts) 
     /** The catalogue is read once, the state of the own voice each time. */
     async loadVoices(): Promise<void> {
       const catalogue = voiceCatalogue ? null : loadCatalogue();
-      const told = await inTurn('own', () => ask(() => api.voiceStatus()));
+      const told = await inTurn('own', () => ask(() => api.voiceStatus(), null));
       voiceStatusNow = told ?? voiceStatusNow;
       await catalogue;
       changed.tell();
