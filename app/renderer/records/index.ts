@@ -13,6 +13,7 @@ import { createProfile } from './profile';
 import { createSupport, type SupportPorts } from './support';
 import type { FindText } from './trade-names';
 import { createTraits, type TraitsPorts } from './traits';
+import { createVoicedTexts } from './voiced-texts';
 import { createVoices } from './voices';
 import { createWordPacks } from './word-pack';
 import { createWords, type WordsPorts } from './words';
@@ -63,7 +64,9 @@ export function createRecords({ api, ...ports }: RecordsPorts) {
   const traits = createTraits({ api, ask, uiLang: ports.uiLang });
   const persona = createPersona({ api, ask, uiLang: ports.uiLang });
   const insights = createInsights({ api, ask });
-  const voices = createVoices({ api, ask, findText: ports.findText, wasCorrected: journal.wasCorrected });
+  const voicedTexts = createVoicedTexts(ports);
+  journal.onCorrected(voicedTexts.corrected);
+  const voices = createVoices({ api, ask, findText: ports.findText, voicedTexts });
   const learned = () =>
     Promise.all([insights.style.load(), persona.loadPersona(), traits.loadTraits(), words.loadWords()]);
 

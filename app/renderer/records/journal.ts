@@ -55,7 +55,7 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
   /** By `hid`: what was typed or rewritten and not saved yet, and when. */
   const unsaved = new Map<string, { text: string; at: number }>();
-  const corrected = new Set<string>();
+  const corrected = createAnnouncer<[id: string]>('a corrected dictation');
 
   const historyItems = () => quick.items() ?? [];
   const is = (id: string) => (entry: HistoryEntry) => hid(entry.id) === hid(id);
@@ -174,14 +174,14 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
         const isThis = is(id);
         const put = (entry: HistoryEntry) => (isThis(entry) ? { ...entry, final_text: text } : entry);
         lists.change(`text ${hid(id)}`, (items) => items.map(put)).done();
-        corrected.add(hid(id));
+        corrected.tell(id);
         if (unsaved.get(hid(id))?.text === text) unsaved.delete(hid(id));
         changed.tell();
         return answer;
       }),
 
-    /** Since the window came up. */
-    wasCorrected: (id: string) => corrected.has(hid(id)),
+    /** The service has another text of it. */
+    onCorrected: corrected.hear,
 
     /** Writes what was said once more; always from the spoken words, never from what was made of them. */
     async restyleHistoryItem(

@@ -1,4 +1,5 @@
 import type { NoteRecord } from '../../shared/notes';
+import { createKeptHere, type KeptHerePorts } from './kept-here';
 
 export type NoteText = Pick<NoteRecord, 'title' | 'body'>;
 
@@ -8,32 +9,9 @@ export interface NoteDraft {
   text: NoteText;
 }
 
-export interface NoteDraftsPorts {
-  /** Whose notes they are. */
-  email(): string;
-  storage: Pick<Storage, 'getItem' | 'setItem'>;
-}
-
 /** What was typed into notes and is not saved yet: a quit must not cost it, nor one in the middle of an outage. */
-export function createNoteDrafts({ email, storage }: NoteDraftsPorts) {
-  const key = () => `murvo.notes.v1:${email()}`;
-
-  function read(): Record<string, NoteDraft> {
-    try {
-      return JSON.parse(storage.getItem(key()) ?? '') ?? {};
-    } catch {
-      return {};
-    }
-  }
-
-  function write(drafts: Record<string, NoteDraft>) {
-    try {
-      storage.setItem(key(), JSON.stringify(drafts));
-    } catch {
-      // No room: the text is still on its way to the service.
-    }
-  }
-
+export function createNoteDrafts(ports: KeptHerePorts) {
+  const { read, write } = createKeptHere<Record<string, NoteDraft>>('notes', {}, ports);
   return {
     all: () => Object.entries(read()),
     keep: (id: string, { from, text }: NoteDraft) => write({ ...read(), [id]: { from, text } }),

@@ -3,11 +3,12 @@ import type { Refusal } from '../../shared/channels/define';
 import type { NoteRecord } from '../../shared/notes';
 import { createAnnouncer } from '../kit/announcer';
 import { type Ask, NO_ANSWER } from './asking';
+import type { KeptHerePorts } from './kept-here';
 import { createLists } from './lists';
-import { createNoteDrafts, type NoteDraft, type NoteDraftsPorts, type NoteText } from './note-drafts';
+import { createNoteDrafts, type NoteDraft, type NoteText } from './note-drafts';
 import { createTurns } from './turns';
 
-export interface NotesPorts extends NoteDraftsPorts {
+export interface NotesPorts extends KeptHerePorts {
   api: Pick<MurvoBridge, 'notesList' | 'noteCreate' | 'noteUpdate' | 'noteDelete'>;
   ask: Ask;
 }

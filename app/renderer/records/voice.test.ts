@@ -4,6 +4,7 @@ import { createInsights, type InsightsPorts } from './insights';
 import { createPersona, type PersonaPorts } from './persona';
 import { answeredLater, bridge, REFUSED } from './testing';
 import { createTraits, type TraitsPorts } from './traits';
+import { createVoicedTexts } from './voiced-texts';
 import { createVoices, type VoicesPorts } from './voices';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -11,27 +12,51 @@ afterEach(() => void vi.useRealTimers());
 const later = () => vi.advanceTimersByTimeAsync(0);
 const uiLang = () => 'en';
 
-function newVoices(api: object, corrected: readonly string[] = []) {
-  return createVoices({
-    api: bridge<VoicesPorts['api']>(api),
-    ask,
-    findText: (key) => key,
-    wasCorrected: (id) => corrected.includes(id),
-  });
+function newVoices(api: object, stored = new Map<string, string>()) {
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  };
+  const voicedTexts = createVoicedTexts({ email: () => 'a@b.c', storage });
+  const voices = createVoices({ api: bridge<VoicesPorts['api']>(api), ask, findText: (key) => key, voicedTexts });
+  return { ...voices, corrected: voicedTexts.corrected };
 }
 
 it('takes the clip that is kept only while it says what the text says', async () => {
+  const stored = new Map<string, string>();
+  const earlier = new Set<string>();
+  const api = {
+    voiceCatalogue: async () => null,
+    voiceAudio: async () => ({ ok: true, file: 'kept' }),
+    voiceSay: async (text: string) => {
+      const cached = earlier.has(text);
+      earlier.add(text);
+      return { ok: true, file: 'new', cached };
+    },
+  };
+  /** Each time in a run of its own. */
+  const clipOf = async (historyId: string, text: string, more: object = {}) => {
+    const clip = await newVoices(api, stored).makeClip({ text, historyId, storedText: text, ...more });
+    return clip.ok && clip.file;
+  };
+  expect(await clipOf('a-1', 'Hi.')).toBe('kept');
+  expect(await clipOf('a-1', 'Hi.', { force: true })).toBe('new');
+  expect(await clipOf('a1', 'Hi.')).toBe('kept');
+  // Corrected on another device.
+  expect(await clipOf('a-1', 'Hello.')).toBe('new');
+  expect(await clipOf('a-1', 'Hello.')).toBe('kept');
+  // Made earlier, while the service has the one that says "Hello."
+  expect([await clipOf('a-1', 'Hi.'), await clipOf('a-1', 'Hi.')]).toEqual(['new', 'new']);
+
+  newVoices(api, stored).corrected('b-2');
+  expect(await clipOf('b2', 'Better.')).toBe('new');
+  expect(await clipOf('c-3', 'Translated.', { storedText: 'Said.' })).toBe('new');
+});
+
+it('has the first clip of a run made in the picked voice', async () => {
   const voiceSay = vi.fn(async () => ({ ok: true, file: 'new' }));
-  const { makeClip } = newVoices({ voiceAudio: async () => ({ ok: true, file: 'kept' }), voiceSay }, ['corrected']);
-  const files = [
-    makeClip({ text: 'Hi.', historyId: 'a-1', storedText: 'Hi.' }),
-    makeClip({ text: 'Hi.', historyId: 'corrected' }),
-    makeClip({ text: 'Hi.', historyId: 'a-1', force: true }),
-    makeClip({ text: 'Hallo.', historyId: 'a-1', storedText: 'Hi.', language: 'de' }),
-  ];
-  expect(await Promise.all(files)).toMatchObject(['kept', 'new', 'new', 'new'].map((file) => ({ file })));
-  // The service's own clip has other words from here on.
-  expect(await makeClip({ text: 'Hi.', historyId: 'a1', storedText: 'Hi.' })).toMatchObject({ file: 'new' });
+  await newVoices({ voiceCatalogue: async () => ({ selected: 'v1' }), voiceSay }).makeClip({ text: 'Hi.' });
+  expect(voiceSay).toHaveBeenCalledWith('Hi.', { voice: 'v1' });
 });
 
 it('sends no sample without consent, also when it was withdrawn during the recording', async () => {

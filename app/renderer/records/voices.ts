@@ -3,9 +3,9 @@ import type { Bytes } from '../../shared/channels/define';
 import type { OwnVoiceStatus, Voice, VoiceCatalogue, VoiceClip } from '../../shared/voice';
 import { createAnnouncer } from '../kit/announcer';
 import { type Ask, NO_ANSWER } from './asking';
-import { hid } from './journal';
 import type { FindText } from './trade-names';
 import { createTurns } from './turns';
+import type { createVoicedTexts } from './voiced-texts';
 
 export interface VoicesPorts {
   api: Pick<
@@ -14,8 +14,7 @@ export interface VoicesPorts {
   >;
   ask: Ask;
   findText: FindText;
-  /** The journal's text of an entry is another than the one that was voiced. */
-  wasCorrected(historyId: string): boolean;
+  voicedTexts: Pick<ReturnType<typeof createVoicedTexts>, 'voiced' | 'says'>;
 }
 
 export type Voices = ReturnType<typeof createVoices>;
@@ -47,15 +46,14 @@ const GROUPS = ['own', 'elevenlabs', 'gemini'];
  * On arriving at a screen: `loadVoices()`. A picked voice shows at once, and every clip is made in it. The sample of the person's
  * own voice is recorded by the screen; whether it may go out is decided here, when it does.
  */
-export function createVoices({ api, ask, findText, wasCorrected }: VoicesPorts) {
+export function createVoices({ api, ask, findText, voicedTexts }: VoicesPorts) {
   const changed = createAnnouncer('voices');
   const inTurn = createTurns();
   let voiceCatalogue: VoiceCatalogue | null = null;
   let voiceStatusNow: OwnVoiceStatus | null = null;
   let voiceEnrollConsent = false;
   let voiceEnrollBusy = false;
-  /** Entries whose clip at the service has other words than the journal. */
-  const revoiced = new Set<string>();
+  let firstCatalogue: Promise<void> | null = null;
 
   const voices = (): readonly Voice[] => voiceCatalogue?.voices ?? [];
   const find = (id: string | undefined) => voices().find((voice) => voice.id === id);
@@ -68,6 +66,14 @@ export function createVoices({ api, ask, findText, wasCorrected }: VoicesPorts) 
     if (told) voiceCatalogue = selected === before ? told : { ...told, selected };
     changed.tell();
   }
+  /** Read once, however many ask. */
+  async function knowCatalogue() {
+    if (voiceCatalogue) return;
+    firstCatalogue ??= loadCatalogue().finally(() => {
+      firstCatalogue = null;
+    });
+    await firstCatalogue;
+  }
 
   return {
     voiceCatalogue: () => voiceCatalogue,
@@ -75,7 +81,7 @@ export function createVoices({ api, ask, findText, wasCorrected }: VoicesPorts) 
     onChange: changed.hear,
     /** The catalogue is read once, the state of the own voice each time. */
     async loadVoices(): Promise<void> {
-      const catalogue = voiceCatalogue ? null : loadCatalogue();
+      const catalogue = knowCatalogue();
       const told = await inTurn('own', () => ask(() => api.voiceStatus(), null));
       voiceStatusNow = told ?? voiceStatusNow;
       await catalogue;
@@ -149,18 +155,30 @@ export function createVoices({ api, ask, findText, wasCorrected }: VoicesPorts) 
     },
 
     /** The clip that the service has of an entry, as long as it says what the text says; else a new one. */
-    async makeClip({ text, language, historyId = '', storedText, force = false }: ClipRequest): Promise<SpokenClip> {
+    async makeClip({
+      text,
+      language,
+      historyId = '',
+      storedText = text,
+      force = false,
+    }: ClipRequest): Promise<SpokenClip> {
       const words = text.trim();
-      const entry = hid(historyId);
-      if (storedText !== undefined && storedText.trim() !== words) revoiced.add(entry);
-      if (entry && !force && !revoiced.has(entry) && !wasCorrected(historyId)) {
+      if (historyId && !force && (voicedTexts.says(historyId, words) ?? storedText.trim() === words)) {
         const kept = await ask(() => api.voiceAudio(historyId));
-        if (kept?.ok && kept.file) return kept;
+        if (kept?.ok && kept.file) {
+          // A correction on another device shows from now on.
+          voicedTexts.voiced(historyId, words);
+          return kept;
+        }
       }
+      await knowCatalogue();
       const voice = voiceCatalogue?.selected;
       const options = { ...(language && { language }), ...(voice && { voice }), ...(historyId && { historyId }) };
-      const made = await ask(() => api.voiceSay(words, options));
-      return made?.ok ? { ...made, voice } : (made ?? { ok: false });
+      const clip = (await ask(() => api.voiceSay(words, options))) ?? { ok: false };
+      if (!clip.ok) return clip;
+      // One from earlier in this run: the service may have made another since.
+      if (historyId && !clip.cached) voicedTexts.voiced(historyId, words);
+      return { ...clip, voice };
     },
   };
 }
