@@ -78,12 +78,18 @@ it.each<[channel: string, payload: unknown, reply: object]>([
 it.each<[channel: string, status: number, reply: object]>([
   ['delete-history-item', 404, { ok: true }],
   ['clear-history', 404, { ok: false, status: 404 }],
+  ['note-delete', 404, { ok: false, status: 404 }],
   ['persona-quiz-submit', 409, { ok: false, exists: true }],
   ['persona-duel-pick', 404, { ok: true, pickedPersona: null, gone: true }],
   ['persona-duel-pick', 409, { ok: true, pickedPersona: null, gone: true }],
 ])('%s takes a %i for what it means', async (channel, status, reply) => {
-  rig.service.control.script({ path: '/v1/*', status, body: {} });
+  rig.service.control.script({ path: '/v1/*', status, body: { detail: 'It is gone.' } });
   expect(await rig.ask(channel, { id: 'x1', choice: 'a' })).toMatchObject(reply);
+});
+
+it.each(['delete-history-item', 'note-delete'])('%s believes no 404 of a proxy', async (channel) => {
+  rig.service.control.script({ path: '/v1/*', status: 404, body: 'no such route' });
+  expect(await rig.ask(channel, { id: 'x1' })).toMatchObject({ ok: false, status: 0 });
 });
 
 it('lists the words used most, and signs nobody out for them', async () => {

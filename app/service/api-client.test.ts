@@ -52,9 +52,22 @@ describe('the catalogue', () => {
     for (const asking of [
       client.getDictionary('b', 't'),
       client.putDictionary('b', 't', ['Ada']),
+      client.addDictionaryTerm('b', 't', 'Ada'),
       client.writingProfile('b', 't'),
     ]) {
       await expect(asking).rejects.toThrow('network error');
+    }
+  });
+
+  it('takes no text of somebody on the way for the word that a change was made', async () => {
+    const { client } = recorded(() => ({ detail: 'OK' }));
+    for (const changing of [
+      client.createPersona('b', 't', 'Max', ''),
+      client.putWritingProfile('b', 't', { about: 'me' }),
+      client.noteUpdate('b', 't', 'n1', {}),
+      client.noteDelete('b', 't', 'n1'),
+    ]) {
+      await expect(changing).rejects.toThrow('network error');
     }
   });
 

@@ -1,6 +1,6 @@
 import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
-import { ApiError, NETWORK_ERROR } from './answers';
+import { ApiError, isRefusal, NETWORK_ERROR, statusOf } from './answers';
 import { type ApiRequest, dictatePatienceMs, type Method, pathSegment, type RequestOptions } from './api-request';
 import { type DictateParams, dictateFields, formOf } from './dictation-form';
 
@@ -45,21 +45,27 @@ function formQuery(values: Readonly<Record<string, string | number | undefined>>
  * one is needed; answers are unchecked. What a path takes as an id may hold any character.
  */
 export function createApiClient(apiRequest: ApiRequest) {
+  /** The service answers in JSON or with nothing. Other text is a cut answer, or not its own, and no word that anything was done. */
   const call =
     (method: Method) =>
-    (base: string, token: string, path: string, options: RequestOptions = {}) =>
-      apiRequest(base, method, path, { token, ...options });
-  const read = call('GET');
+    async (base: string, token: string, path: string, options: RequestOptions = {}) => {
+      const answer = await apiRequest(base, method, path, { token, ...options });
+      if (isBareText(answer)) throw new Error(NETWORK_ERROR);
+      return answer;
+    };
+  const get = call('GET');
   const post = call('POST');
   const put = call('PUT');
   const patch = call('PATCH');
-  const remove = call('DELETE');
-  /** Whatever is read comes as JSON. Other text is a cut answer, or not the service's own. */
-  async function get(...asked: Parameters<typeof read>) {
-    const answer = await read(...asked);
-    if (isBareText(answer)) throw new Error(NETWORK_ERROR);
-    return answer;
-  }
+  const remove = async (...asked: Parameters<typeof get>) => {
+    try {
+      return await call('DELETE')(...asked);
+    } catch (failure) {
+      // Only the service itself can tell that something is gone already.
+      if (statusOf(failure) === 404 && !isRefusal(failure)) throw new Error(NETWORK_ERROR, { cause: failure });
+      throw failure;
+    }
+  };
   /** Signing in never shows the token of the session that it may replace. */
   const signIn = (base: string, path: string, json: Json) => apiRequest(base, 'POST', path, { json });
 
@@ -133,7 +139,7 @@ export function createApiClient(apiRequest: ApiRequest) {
     putDictionary: (base: string, token: string, terms: readonly string[]) =>
       holding('terms', put(base, token, '/v1/dictionary', { json: { terms } })),
     addDictionaryTerm: (base: string, token: string, term: string) =>
-      post(base, token, '/v1/dictionary/term', { json: { term } }),
+      holding('terms', post(base, token, '/v1/dictionary/term', { json: { term } })),
     lexicon: (base: string, token: string) => get(base, token, '/v1/lexicon'),
     forgetLexicon: (base: string, token: string) => remove(base, token, '/v1/lexicon'),
 

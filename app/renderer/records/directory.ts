@@ -4,13 +4,16 @@ import type { Person, Role } from '../../shared/words';
 import { createTurns } from './turns';
 import { type Answer, createWhole } from './whole';
 
+/** Null: it was done, and the answer does not say which entries there are now. */
+type Changed<Item> = Promise<Answer<readonly Item[] | null>>;
+
 export interface DirectoryPorts<Item> {
   name: string;
-  load(): Promise<Answer<readonly Item[]>>;
-  create(name: string, note: string, preset: string): Promise<Answer<readonly Item[]>>;
+  load(): Changed<Item>;
+  create(name: string, note: string, preset: string): Changed<Item>;
   /** Never with a preset: a renamed role still belongs to its profession. */
-  update(id: string, name: string, note: string): Promise<Answer<readonly Item[]>>;
-  remove(id: string): Promise<Answer<readonly Item[]>>;
+  update(id: string, name: string, note: string): Changed<Item>;
+  remove(id: string): Changed<Item>;
 }
 
 export type Directory<Item extends NamedChoice> = ReturnType<typeof createDirectory<Item>>;
@@ -31,7 +34,7 @@ const newForm = (id: string | null = null, name = '', note = '') => ({ id, name,
 /** The service answers a full list this way. */
 const isLimitError = ({ status, message }: Refusal) => status === 422 && (!message || /limit/i.test(message));
 
-const listOf = <Item>(value: unknown): readonly Item[] => (Array.isArray(value) ? value : []);
+const listOf = <Item>(value: unknown): readonly Item[] | null => (Array.isArray(value) ? value : null);
 
 /** Some answers name the people differently. */
 export const peopleIn = (body: { personas?: unknown; people?: unknown }) =>
@@ -40,8 +43,8 @@ export const rolesIn = (body: { roles?: unknown }) => listOf<Role>(body.roles);
 
 export const listIn = <Body extends object, Item>(
   answer: { ok: true; body: Body } | Refusal | null,
-  pick: (body: Body) => readonly Item[],
-): Answer<readonly Item[]> => {
+  pick: (body: Body) => readonly Item[] | null,
+): Answer<readonly Item[] | null> => {
   if (answer?.ok) return { ok: true, value: pick(answer.body) };
   return answer ?? { ok: false, status: 0 };
 };
@@ -54,11 +57,23 @@ export const listIn = <Body extends object, Item>(
  * with the service's answer, which names it.
  */
 export function createDirectory<Item extends NamedChoice & { preset?: string }>(ports: DirectoryPorts<Item>) {
-  const list = createWhole<readonly Item[]>(ports.name, [], ports.load);
+  async function read(otherwise: readonly Item[] = []): Promise<Answer<readonly Item[]>> {
+    const answer = await ports.load();
+    return answer.ok ? { ok: true, value: answer.value ?? otherwise } : answer;
+  }
+  const list = createWhole<readonly Item[]>(ports.name, [], read);
   /** `form` tells whether the same form is still open after a wait. */
   let composed = newForm();
   const inTurn = createTurns();
   const creating = new Map<string, Promise<Saved<Item>>>();
+  /** `next` is how the list should look now. */
+  async function changed(next: readonly Item[], changing: Changed<Item>): Promise<Answer<readonly Item[]>> {
+    const answer = await changing;
+    if (!answer.ok) return answer;
+    if (answer.value) return { ok: true, value: answer.value };
+    const now = await read(next);
+    return now.ok ? now : { ok: true, value: next };
+  }
   const edited = () => list.value().find(({ id }) => id === composed.id);
 
   async function save(given: Composed, preset = ''): Promise<Saved<Item>> {
@@ -67,10 +82,10 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
     const before = new Set(list.value().map((item) => item.id));
     const answer = await list.change(
       id === null
-        ? { send: () => ports.create(name, note, preset) }
+        ? { send: (next) => changed(next, ports.create(name, note, preset)) }
         : {
             apply: (items) => items.map((item) => (item.id === id ? { ...item, name, note } : item)),
-            send: () => ports.update(id, name, note),
+            send: (next) => changed(next, ports.update(id, name, note)),
           },
     );
     if (!answer.ok) return isLimitError(answer) ? { ...answer, why: 'full' } : answer;
@@ -130,7 +145,7 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
       if (composed.id === id) composed = newForm();
       return list.change({
         apply: (items) => items.filter((item) => item.id !== id),
-        send: () => ports.remove(id),
+        send: (next) => changed(next, ports.remove(id)),
       });
     },
   };

@@ -184,6 +184,24 @@ it('keeps in the form what was typed while its entry was saved', async () => {
   expect([creating.method.mock.calls.length, directory.composed().name]).toEqual([3, '']);
 });
 
+it('reads the people again when a change is answered without them', async () => {
+  let stored = [{ id: '1', name: 'Ada' }];
+  const { people } = createRecords({
+    ...bridge<RecordsPorts>({}),
+    api: bridge<RecordsPorts['api']>({
+      getPersonas: async () => ({ ok: true, body: { personas: stored } }),
+      createPerson: async (name: string) => {
+        stored = [...stored, { id: '2', name }];
+        return { ok: true, body: {} };
+      },
+    }),
+  });
+  await people.load();
+  people.compose({ name: 'Max' });
+  await people.saveComposed();
+  expect(people.items().map(({ name }) => name)).toEqual(['Ada', 'Max']);
+});
+
 it('begins with the words of the last run, and stores none under another address', async () => {
   const storage = new Map([['murvo.words.v1:a@b.c', JSON.stringify({ dict: ['Ada'], about: 'me' })]]);
   const reading = answeredLater<object>();
