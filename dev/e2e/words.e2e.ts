@@ -38,6 +38,13 @@ test('takes words, a person and a profession from the keyboard, also while lists
   await press('Tab', 'Tab', 'Right', 'Return');
   await until('the word to go', () => account.dictionary.join() === 'Murvo,Lily,Riegelbau');
 
+  // Nobody knows whether another device has changed it.
+  service.control.script({ method: 'GET', path: '/v1/writing-profile', status: 500 });
+  await main.evaluate('U2.show("home"), U2.show("words")');
+  await main.until('document.querySelector("#about-in").readOnly');
+  await main.click('.about .link');
+  await main.until('!document.querySelector("#about-in").readOnly');
+
   await focus('#trade-q');
   await input.type('notary');
   await press('Tab', 'Return');

@@ -67,6 +67,8 @@ export function createProfile({ api, ask }: ProfilePorts) {
     isRead: profile.isRead,
     isLoading: profile.isLoading,
     hasFailed: profile.hasFailed,
+    /** The self-description is not to be edited: a save would put an older text over a newer one. */
+    isOutdated: profile.isOutdated,
     onChange: profile.onChange,
     kept: profile.kept,
     restore: profile.restore,

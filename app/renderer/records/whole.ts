@@ -31,6 +31,7 @@ export function createWhole<Value>(name: string, first: Value, read: () => Promi
   let edits: readonly Edit<Value>[] = [];
   let isKnown = false;
   let isRead = false;
+  let isOutdated = false;
   let readAt = 0;
   let failure: Refusal | null = null;
   /** Counts edits and failed reads, to tell which came first. */
@@ -45,7 +46,7 @@ export function createWhole<Value>(name: string, first: Value, read: () => Promi
   /** Equal data are no news: nobody draws for them. */
   function tell() {
     shown = edits.reduce((value, edit) => edit.apply?.(value) ?? value, kept);
-    const now = JSON.stringify([shown, isKnown, hasFailed(), isLoading()]);
+    const now = JSON.stringify([shown, isKnown, isOutdated, hasFailed(), isLoading()]);
     if (now === told) return;
     told = now;
     changed.tell();
@@ -62,6 +63,7 @@ export function createWhole<Value>(name: string, first: Value, read: () => Promi
   async function readNow(): Promise<Answer<Value>> {
     const answer = await read();
     failure = answer.ok ? null : answer;
+    isOutdated = hasFailed() || (isOutdated && !answer.ok);
     if (answer.ok) take(answer.value);
     else [readAt, failedAt] = [0, ++moment];
     tell();
@@ -86,6 +88,8 @@ export function createWhole<Value>(name: string, first: Value, read: () => Promi
     isKnown: () => isKnown,
     /** The service itself has told it in this run. */
     isRead: () => isRead,
+    /** From a failed read until one succeeds: another device may have changed it, and nobody here would know. */
+    isOutdated: () => isOutdated,
     /** The first read is out; later ones replace what is there without a word. */
     isLoading,
     hasFailed,

@@ -53,8 +53,9 @@ export function createProfileBlocks(sheet: Sheet) {
   const errorLine = (isShown: boolean, line: TextKey) =>
     when(isShown, () => html`<p class="words-error" role="alert">${text(line)}</p>`);
 
-  /** A field over a text that never arrived would offer to save emptiness over it. */
-  const unlessLost = (view: () => View): View => (!profile.isKnown() && profile.hasFailed() ? html`` : view());
+  /** A field over a text that did not arrive would offer to save an older one over it, or emptiness. */
+  const unlessLost = (view: () => View): View => (profile.isOutdated() ? html`` : view());
+  const isReading = () => profile.isLoading() || (profile.isOutdated() && !profile.hasFailed());
 
   const aboutCard = () => html`
     <div class="card words-card">
@@ -105,7 +106,7 @@ export function createProfileBlocks(sheet: Sheet) {
   return {
     about: () => html`
       ${unlessLost(aboutCard)}
-      ${when(profile.isLoading(), () => html`<p class="dim late" aria-busy="true">${text('wdLoading')}</p>`)}
+      ${when(isReading(), () => html`<p class="dim late" aria-busy="true">${text('wdLoading')}</p>`)}
       ${when(profile.hasFailed(), () => retryLine(text('wdStyleLoadError'), profile.loadProfile))}`,
     banned: () => unlessLost(bannedCard),
   };

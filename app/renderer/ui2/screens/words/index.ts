@@ -186,11 +186,10 @@ export const joinWords: Join = (u2) => {
       </button>`;
   }
 
+  const retryLine = (told: string) =>
+    html`<p class="quiet">${told} <button class="link" @click=${words.loadWords}>${text('genericRetry')}</button></p>`;
   /** Nothing is called empty that was never read. */
-  const lost = (store: Store, told: string) =>
-    !store.isKnown() && store.hasFailed()
-      ? html`<p class="quiet">${told} <button class="link" @click=${words.loadWords}>${text('genericRetry')}</button></p>`
-      : nothing;
+  const lost = (store: Store, told: string) => (!store.isKnown() && store.hasFailed() ? retryLine(told) : nothing);
 
   const head = (title: string, line: string, count: unknown) => html`
     <header class="ch"><h2>${tr(title)}</h2><span class="count num">${count}</span><p>${tr(line)}</p></header>`;
@@ -198,14 +197,15 @@ export const joinWords: Join = (u2) => {
   const aboutView = () => html`
     <div class="compose">
       <div class="grows" data-text=${profile.about()}>
-        <textarea id="about-in" rows="1" maxlength="1000" dir="auto" aria-label=${tr('О себе')} .value=${live(profile.about())}
+        <textarea id="about-in" rows="1" maxlength="1000" dir="auto" aria-label=${tr('О себе')} ?readonly=${profile.isOutdated()}
+          .value=${live(profile.about())}
           @input=${(event: Event) => {
             profile.editAbout((event.target as HTMLTextAreaElement).value);
             redraw();
           }}></textarea>
       </div>
       ${
-        profile.isAboutChanged()
+        profile.isAboutChanged() && !profile.isOutdated()
           ? html`<div class="acts"><button id="about-save" class="btn is-sm say ${isSavingAbout ? 'is-busy' : ''}" @click=${saveAbout}>${tr('Сохранить')}</button></div>`
           : nothing
       }
@@ -236,6 +236,7 @@ export const joinWords: Join = (u2) => {
           </section>
           <section class="card about">
             ${head('О себе', 'Пара слов о вас — чтобы Murvo писал вашим языком.', nothing)} ${aboutView()}
+            ${profile.isOutdated() ? retryLine(text('wdStyleLoadError')) : nothing}
           </section>
           <section class="card people">
             ${head('Кому я пишу', 'Кому вы пишете — и как. Выберите человека в «Кому», и каждая диктовка ему зазвучит так.', people.isKnown() ? tr('Людей: %1', people.items().length + BUILT_IN.length) : nothing)}
