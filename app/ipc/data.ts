@@ -64,7 +64,7 @@ export function dataHandlers(ports: DataPorts): Pick<RequestHandlers, DataChanne
     const file = await dialogs.saveFile(window(), { suggestedPath, filters: JSON_FILES });
     if (!file) return CANCELLED;
     try {
-      await replaceFile(file, JSON.stringify(reply.data, null, 2));
+      await replaceFile(file, JSON.stringify(reply.data, null, 2), 0o600);
     } catch (failure) {
       logger.warn(`${short} write failed: ${reasonOf(failure)}`);
       return { ok: false, message: reasonOf(failure) };

@@ -31,6 +31,7 @@ const PRIVACY_PANES = new Map<unknown, string>([
   ['accessibility', 'Privacy_Accessibility'],
 ]);
 const STACK_LINES = 6;
+const REPORTS_A_MINUTE = 30;
 
 /** The address in its plain form when it lies on one of these sites. */
 export function addressOnSites(address: unknown, sites: readonly string[]): string | null {
@@ -82,11 +83,19 @@ export function systemHandlers(ports: SystemPorts): Pick<RequestHandlers, System
   };
 }
 
-export const errorReports = (logger: Pick<Logger, 'error'>): Pick<OneWayHandlers, 'renderer-error'> => ({
-  'renderer-error': (info) => {
-    const { message, where, stack } = isRecord(info) ? info : {};
-    const place = text(where) && ` @ ${text(where)}`;
-    const calls = text(stack) && `\n${text(stack).split('\n').slice(0, STACK_LINES).join('\n')}`;
-    logger.error(`renderer: ${text(message) || 'unknown'}${place}${calls}`);
-  },
-});
+export function errorReports(logger: Pick<Logger, 'error'>): Pick<OneWayHandlers, 'renderer-error'> {
+  let minute = 0;
+  let reports = 0;
+  return {
+    'renderer-error': (info) => {
+      const now = Math.floor(Date.now() / 60_000);
+      if (now !== minute) [minute, reports] = [now, 0];
+      // A page that fails with every frame would fill the disk.
+      if (++reports > REPORTS_A_MINUTE) return;
+      const { message, where, stack } = isRecord(info) ? info : {};
+      const place = text(where) && ` @ ${text(where)}`;
+      const calls = text(stack) && `\n${text(stack).split('\n').slice(0, STACK_LINES).join('\n')}`;
+      logger.error(`renderer: ${text(message) || 'unknown'}${place}${calls}`);
+    },
+  };
+}
