@@ -46,6 +46,7 @@ function adapter({
   terminalClasses = ['gnome-terminal'],
   keyboard = new Map<string, number>(),
   keyDevice = '',
+  ownSession = { isLocked: (): boolean => false, isActive: (): boolean => true },
 } = {}) {
   const log: string[] = [];
   const note = (message: unknown) => void log.push(String(message));
@@ -55,6 +56,7 @@ function adapter({
     appDir: folder,
     launch: [join(folder, 'murvo')],
     keyDevice,
+    ownSession,
     x11Input: {
       UNDO_CHORD: 'ctrl+z',
       available: () => keys.ok,
@@ -149,7 +151,9 @@ describe('sending keys', () => {
     session({ WAYLAND_DISPLAY: 'wayland-0' });
     tool('ydotool');
     const keyDevice = join(folder, 'uinput');
-    const { platform } = adapter({ keyboard: GERMAN, keyDevice });
+    let locked = false;
+    const ownSession = { isLocked: () => locked, isActive: () => true };
+    const { platform } = adapter({ keyboard: GERMAN, keyDevice, ownSession });
     await platform.sendUndo();
     expect(calls()).toContain('ydotool');
     writeFileSync(keyDevice, '');
@@ -157,6 +161,9 @@ describe('sending keys', () => {
     expect(await platform.sendUndo()).toEqual({ ok: true, method: 'ydotool' });
     expect(await platform.typeText('z')).toMatchObject({ ok: false, method: 'ydotool-type' });
     expect(await platform.typeText('Oo\n')).toEqual({ ok: true, method: 'ydotool-type' });
+    const typed = platform.typeText('oooo');
+    locked = true;
+    expect(await typed).toMatchObject({ ok: false, error: 'the screen is locked' });
     const events = readFileSync(keyDevice);
     const strokes = Array.from({ length: events.length / 24 }, (_, place) => {
       const [type, code, value] = [0, 2, 4].map((part) => events.readUInt16LE(place * 24 + 16 + part));

@@ -26,7 +26,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
   const { logger, x11Input } = ctx;
   const codes = createKeyCodes(x11Input);
   const ydotool = createYdotool(codes);
-  const ownKeyboard = createOwnKeyboard(ctx.keyDevice, codes);
+  const ownKeyboard = createOwnKeyboard(ctx, codes);
   let classNameMissing = false;
   let soundPlayer: string | undefined;
 

@@ -2,7 +2,7 @@ import { closeSync, constants, fstatSync, openSync, writeSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { reasonOf } from '../core/errors';
 import { pause } from '../core/pause';
-import type { InputResult } from './contract';
+import type { InputResult, PlatformContext } from './contract';
 import { type KeyCodes, ONLY_ENGLISH } from './key-codes';
 
 export const KEYBOARD_NAME = 'Murvo keyboard';
@@ -58,8 +58,10 @@ function strokeOf(codes: readonly number[]): Buffer {
   return Buffer.concat([...down, ...up]);
 }
 
-/** A keyboard of our own, made from `file`: it reaches windows where no X server does. */
-export function createOwnKeyboard(file: string | undefined, codes: KeyCodes) {
+type Where = Pick<PlatformContext, 'keyDevice' | 'ownSession'>;
+
+/** A keyboard of our own: it reaches windows where no X server does. */
+export function createOwnKeyboard({ keyDevice: file, ownSession }: Where, codes: KeyCodes) {
   let device: number | null = null;
   let noticedAt = 0;
 
@@ -79,12 +81,16 @@ export function createOwnKeyboard(file: string | undefined, codes: KeyCodes) {
     return device;
   }
 
+  const isShut = () => ownSession !== undefined && (ownSession.isLocked() || !ownSession.isActive());
+
   async function send(method: string, strokes: readonly (readonly number[])[]): Promise<InputResult> {
     const keyboard = open();
     if (keyboard === null) return { ok: false, method, error: 'no keyboard can be made' };
     await pause(Math.max(0, noticedAt - Date.now()));
     for (const [place, stroke] of strokes.entries()) {
       if (place > 0) await pause(LETTER_MS);
+      // It may have happened since the first letter.
+      if (isShut()) return { ok: false, method, error: 'the screen is locked' };
       try {
         // In one go: a desktop repeats a key that stays down, and this process may be busy at any moment.
         writeSync(keyboard, strokeOf(stroke));
