@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import koffi from 'koffi';
@@ -159,8 +159,17 @@ describe('on an X11 desktop', () => {
 });
 
 describe('on a display that takes no synthetic keys', () => {
-  beforeAll(() => openDisplay('-extension', 'XTEST'));
-  afterAll(endAll);
+  const tools = mkdtempSync(path.join(tmpdir(), 'tools-'));
+  beforeAll(async () => {
+    await openDisplay('-extension', 'XTEST');
+    // Where `ydotool` is installed, it would be another way.
+    for (const name of ['xclip', 'xdotool']) symlinkSync(`/usr/bin/${name}`, path.join(tools, name));
+    vi.stubEnv('PATH', tools);
+  });
+  afterAll(() => {
+    endAll();
+    rmSync(tools, { recursive: true });
+  });
 
   it('says so and leaves the text on the clipboard', async () => {
     const { platform, insertion } = program();
