@@ -3,6 +3,7 @@ import { createDictation } from '../dictation';
 import { createTriggers } from '../dictation/triggers';
 import { createInsertion } from '../insertion';
 import { createKeyGate } from '../insertion/key-gate';
+import type { KeysDown } from '../platform/contract';
 import type { AccountParts, Base, DictationParts, Features, Late } from './program';
 
 export function joinDictation(made: Base & AccountParts & Features, late: Late): DictationParts {
@@ -10,6 +11,7 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
   const { account, session, apiClient, agents, calls } = made;
   const { t } = texts;
   const gate = createKeyGate({ ownSession, sessionType: platform.sessionType });
+  const holdsBack = (down: KeysDown) => ownSession.isLocked() || triggers.holdsBack(down);
 
   const insertion = createInsertion({
     logger,
@@ -20,13 +22,11 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
       ...platform,
       sendChord: (chord, hasMoved = () => false) =>
         gate(() =>
-          triggers.pastShortcut(chord, () =>
-            platform.sendChord(chord, (down) => triggers.holdsBack(down) || hasMoved(down)),
-          ),
+          triggers.pastShortcut(chord, () => platform.sendChord(chord, (down) => holdsBack(down) || hasMoved(down))),
         ),
       sendUndo: () => gate(() => triggers.sendKeys(platform.sendUndo)),
       typeText(text) {
-        const type = () => triggers.sendKeys(() => platform.typeText(text, triggers.holdsBack));
+        const type = () => triggers.sendKeys(() => platform.typeText(text, holdsBack));
         return gate(() => (/[\r\n]/.test(text) ? dictation.recording.pastEnter(type) : type()));
       },
     },

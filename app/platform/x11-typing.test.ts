@@ -16,7 +16,7 @@ const BUSY_MS = 30;
 function keyboard(freeKeys = FREE_KEYS) {
   const state = { layout: 0, isCapsLocked: false, holdsModifier: false };
   const lent = new Map<number, string[]>();
-  const window = { text: '', shift: false, inFront: 1 };
+  const window = { text: '', shift: false, inFront: 1, isLocked: false };
   const charAt = (code: number, layout: number, level: number) => {
     const letter = LETTERS[layout]?.[code - FIRST_KEY] ?? '';
     return lent.get(code)?.[level] ?? (level === 0 ? letter : level === 1 ? letter.toUpperCase() : '');
@@ -77,11 +77,14 @@ it('types the same text whatever the person presses meanwhile', async () => {
   expect(state.layout).toBe(1);
 });
 
-it('types no letter into a window that comes to the front meanwhile', async () => {
+it.each([
+  ['into a window that comes to the front meanwhile', { inFront: 2 }],
+  ['into the lock that comes over it', { isLocked: true }],
+])('types no letter %s', async (_where, change) => {
   const { window, typing } = keyboard();
-  const typed = typing.type('abcdefgh');
+  const typed = typing.type('abcdefgh', () => window.isLocked);
   await vi.advanceTimersByTimeAsync(4);
-  window.inFront = 2;
+  Object.assign(window, change);
   await vi.runAllTimersAsync();
   expect(await typed).toMatchObject({ ok: false, begun: true });
   expect(window.text).toBe('abcd');

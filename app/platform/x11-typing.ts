@@ -186,6 +186,8 @@ export function createTyping({ x, display, modifiers }: TypingPorts): Typing {
         for (const char of next) await findRoom(char);
         const state = await handsOff(place);
         if (!state) return { ok: false, error: 'another window came to the front', begun: true };
+        // With nothing down that can only be the lock.
+        if (holdsBack('none')) return { ok: false, error: 'the screen was locked on the way', begun: true };
         // One may have gone down this moment, and would make shortcuts of our letters.
         letGoOfModifiers();
         const pressed = next.map((char) => press(char, state));

@@ -1,3 +1,5 @@
+import { symlinkSync } from 'node:fs';
+import path from 'node:path';
 import koffi from 'koffi';
 import { expect, onTestFinished } from 'vitest';
 import { pause } from '../../app/core/pause';
@@ -95,6 +97,29 @@ test('the Control keys start a recording also when the first goes down while a t
     keyboard.release(RIGHT_CONTROL);
   }
   await until('the texts', async () => (await editor.text()) === 'one two three ');
+});
+
+test('on a locked screen nothing is recorded, and no text goes to the field for the password', async ({
+  desktop,
+  ready: murvo,
+}) => {
+  const { input, session } = desktop;
+  const editor = await desktop.openEditor();
+  await editor.focus();
+  // Such lockers tell nobody, and are known by their name.
+  const name = path.join(session.home, 'i3lock');
+  symlinkSync('/bin/sleep', name);
+  const locker = session.start('lock', name, ['60']);
+  await input.hold(...BOTH_CONTROLS);
+  await murvo.waitForLog('recording dropped: the screen is locked');
+  await input.release(...BOTH_CONTROLS);
+  const insert = (text: string) => murvo.main.evaluate(`murvo.insertText("${text}")`);
+  expect(await insert('for nobody')).toMatchObject({ ok: false });
+  expect(await session.run('xclip', ['-out', '-selection', 'clipboard'])).toBe('for nobody');
+  locker.child.kill();
+  await locker.ended;
+  await insert('for the editor');
+  await until('the text', async () => (await editor.text()) === 'for the editor');
 });
 
 test('the shortcut misses no press, also right after a program has sent keys', async ({ desktop, ready: murvo }) => {
