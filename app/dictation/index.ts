@@ -25,7 +25,7 @@ export interface DictationPorts
       RecordingPorts,
       'mainWindow' | 'shortcuts' | 'playSound' | 'triggers' | 'ownSession' | 'prepareCodeWords' | 'prepareInsertion'
     >,
-    Pick<OutcomePorts, 'iconFor' | 'rememberHistoryFacts' | 'setLastDictation'>,
+    Pick<OutcomePorts, 'iconFor' | 'isOnClipboard' | 'rememberHistoryFacts' | 'setLastDictation'>,
     Pick<AgentHandoffPorts, 'platform'>,
     Pick<DictatePorts, 'rememberLangPair'>,
     Pick<LocalDictationPorts, 'ear' | 'words' | 'accountCall' | 'rememberHistoryApp'> {

@@ -56,6 +56,8 @@ export interface OutcomePorts {
   setLastDictation(dictation: LastDictation): void;
   /** When the last paste chord was sent. */
   pastedAt(): number;
+  /** The text lies there to be pasted by hand. */
+  isOnClipboard(text: string): Promise<boolean>;
   iconFor(cls: string): string | null;
   rememberHistoryFacts(historyId: string, facts: HistoryFacts): void;
   keptForRetry(): string | null;
@@ -178,6 +180,16 @@ export function createOutcome(ports: OutcomePorts) {
     if (paste.ok && !copied) pill.armHudDoneTimer(HUD_CHIP_MS);
   }
 
+  /** The text has taken the place of what the person had copied. */
+  async function showLeft(ending: Written, ms: number): Promise<void> {
+    const isFree = () => !takes.isBusy() && AT_REST.includes(pill.hudLastState());
+    do {
+      await until(isFree);
+      if (!(await ports.isOnClipboard(ending.dictation.text))) return;
+    } while (!isFree());
+    showText(ending, ms);
+  }
+
   function remember(take: Take, dictation: LastDictation, ms: number): void {
     if (take.owner !== ports.owner()) return;
     const { historyId, ear = 'cloud', earMs, writerMs = 0 } = dictation;
@@ -209,6 +221,7 @@ export function createOutcome(ports: OutcomePorts) {
     remember(take, ending.dictation, ms);
     if (isShown) showText(ending, ms);
     else logger.info('stale dictation response: leaving the pill alone');
+    if (!isShown && paste && (!paste.ok || paste.method === 'clipboard')) void showLeft(ending, ms);
     return ms;
   }
 

@@ -195,6 +195,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     ear: modelsOff.ear,
     words: createLocalWords({ logger, userData: folder, session, accountCall, apiClient }),
     prepareInsertion: () => {},
+    isOnClipboard: async () => true,
     iconFor: () => null,
     rememberHistoryApp: (id, { name }) => {
       apps[id] = name;

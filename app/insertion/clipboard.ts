@@ -69,6 +69,8 @@ export interface ClipboardCarrier {
   press(sendKeys: () => Promise<InputResult>): Promise<InputResult>;
   /** The text is there to stay. What the person copies themselves is written as theirs. */
   leave(text: string, write?: (text: string) => void): Promise<void>;
+  /** A paste by hand would bring it. */
+  holds(text: string): Promise<boolean>;
 }
 
 /** Every insertion goes through the one clipboard there is: one carrier serves them all, one after the other. */
@@ -227,6 +229,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
         due = null;
         write(text);
       }),
+    holds: async (text) => isSameClip((await read()) ?? '', text),
   };
 }
 

@@ -114,6 +114,7 @@ export function createInsertion(ports: InsertionPorts) {
         if (settings().restoreClipboard) readAhead();
         codeWords.readAhead();
       },
+      isOnClipboard: clipboard.holds,
       iconFor: icons.iconFor,
       rememberHistoryApp: historyApps.rememberHistoryApp,
       rememberHistoryFacts: historyApps.rememberHistoryFacts,
