@@ -1,6 +1,6 @@
 import { VERSION } from './core/constants';
-import { startHooks } from './core/hooks';
 import { joinAccount } from './join/account';
+import { afterStart } from './join/after-start';
 import { joinBase } from './join/base';
 import { joinDictation } from './join/dictation';
 import { joinFeatures } from './join/features';
@@ -97,7 +97,7 @@ export function start(launched: Launched): void {
     for (const step of lastSteps) background('the end', step);
   });
   program.tidyAtRest();
-  startHooks({
+  afterStart({
     logger,
     app: shell.app,
     session,

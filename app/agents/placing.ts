@@ -23,8 +23,6 @@ export interface PlacingPorts {
   whenQuiet(): Promise<void>;
 }
 
-export type Placing = ReturnType<typeof createPlacing>;
-
 const refused = (error: string): AgentReply => ({ ok: false, error });
 const DONE: AgentReply = { ok: true };
 

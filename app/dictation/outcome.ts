@@ -1,6 +1,7 @@
 import type { Logger } from '../core/logger';
 import type { PasteOutcome } from '../insertion/auto-paste';
-import type { PillExtras, PillState } from '../shared/pill';
+import type { HistoryFacts } from '../insertion/history-apps';
+import { HUD_CHIP_MS, HUD_FAILURE_MS, type PillExtras, type PillState } from '../shared/pill';
 import type { Take, Takes } from './take';
 import { until } from './until';
 
@@ -15,13 +16,6 @@ export interface LastDictation {
   spoken?: string;
   output: string | null;
   ear?: 'cloud' | 'local';
-  earMs?: number;
-  writerMs?: number;
-}
-
-export interface HistoryFacts {
-  ear: 'cloud' | 'local';
-  ms: number;
   earMs?: number;
   writerMs?: number;
 }
@@ -69,13 +63,11 @@ export interface OutcomePorts {
 
 export type Outcome = ReturnType<typeof createOutcome>;
 
-const FAILURE_MS = 2600;
 const KEPT_MS = 60_000;
 const OFFERED_AT_MOST = 2;
 /** What an offer waits for may take hours. */
 const SELDOM_MS = 1000;
 const HUD_NOTICE_MS = 5200;
-const HUD_CHIP_MS = 3800;
 
 /** At rest the pill shows what else there is to see. */
 const AT_REST: readonly PillState[] = ['idle', 'agent', 'calls'];
@@ -117,7 +109,7 @@ export function createOutcome(ports: OutcomePorts) {
 
   function showFailure(error: string): void {
     heldBack = null;
-    say('error', { error, kept: false }, FAILURE_MS);
+    say('error', { error, kept: false }, HUD_FAILURE_MS);
   }
 
   /** While somebody speaks, the pill says that they are heard. */

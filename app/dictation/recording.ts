@@ -7,6 +7,7 @@ import { isRecord } from '../core/records';
 import type { OwnSession } from '../platform/own-session';
 import type { AccountState } from '../shared/account';
 import type { OneWayHandlers, RequestHandlers } from '../shared/channels';
+import { HUD_FAILURE_MS } from '../shared/pill';
 import type { GlobalShortcuts } from '../shell/contract';
 import type { Outcome, OutcomePorts } from './outcome';
 import { createRecorderWindow, type RecorderWindow } from './recorder-window';
@@ -55,7 +56,6 @@ type Channels = 'request-toggle' | 'request-abort' | 'rec-live' | 'rec-empty';
 export type Recording = ReturnType<typeof createRecording>;
 
 const MIC_OFF_MS = 2200;
-const FAILURE_MS = 2600;
 const LONGEST_TAP_MS = 700;
 const HANDOVER_MS = 20_000;
 const HANDOVER_PER_MINUTE_MS = 5000;
@@ -181,7 +181,7 @@ export function createRecording(ports: RecordingPorts) {
       if (!isUp) {
         close();
         logger.warn('recording aborted: no window to record with');
-        return outcome.say('error', { error: t('hudFailed') }, FAILURE_MS);
+        return outcome.say('error', { error: t('hudFailed') }, HUD_FAILURE_MS);
       }
       take.pressedAt = Date.now();
       take.startedAt = take.pressedAt;
@@ -282,7 +282,7 @@ export function createRecording(ports: RecordingPorts) {
       const wasInVain = !empty.heard && !empty.hasComplained && !isTap && takes.ownsPill(empty);
       outcome.nothingComes(empty);
       // The microphone was not open before the key was up again. Whoever has spoken should know.
-      if (wasInVain) outcome.say('notice', { notice: t('hudReplyNothing') }, FAILURE_MS);
+      if (wasInVain) outcome.say('notice', { notice: t('hudReplyNothing') }, HUD_FAILURE_MS);
       watchEarlier();
     } else if (!open) outcome.rest();
     else if (!open.heard) {

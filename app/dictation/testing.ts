@@ -5,6 +5,7 @@ import { ownerOf } from '../account/owner';
 import { noAgents } from '../agents/testing';
 import { callsOff } from '../calls/off-testing';
 import type { PasteOutcome } from '../insertion/auto-paste';
+import type { HistoryFacts } from '../insertion/history-apps';
 import { modelsOff } from '../models/off-testing';
 import { createAccountCall } from '../service/account-call';
 import { createApiClient } from '../service/api-client';
@@ -14,7 +15,7 @@ import { DEFAULT_SETTINGS, type Settings } from '../shared/settings';
 import type { ShellWindow, WindowEvents } from '../shell/contract';
 import { createDictation, type DictationPorts } from '.';
 import { createLocalWords } from './local/words';
-import type { HistoryFacts, LastDictation } from './outcome';
+import type { LastDictation } from './outcome';
 import type { RecordingTrigger } from './recording';
 
 export const PASTED: PasteOutcome = { tried: true, ok: true, method: 'paste', app: { name: 'Editor', cls: 'editor' } };

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import type { RequestPayloads } from '../shared/channels';
 import { DEFAULT_SETTINGS } from '../shared/settings';
 import { NOWHERE, type Rig, startHandlers, TOKEN } from './testing';
 
@@ -13,8 +14,13 @@ beforeEach(() => {
   rig.world.settings = { ...DEFAULT_SETTINGS, apiBaseUrl: rig.service.url };
 });
 
-interface Case {
-  payload?: unknown;
+/** Every field that a page may send: one that the handler does not hand on is lost without a word. */
+type Whole<Payload> = Payload extends readonly unknown[] | string | number
+  ? unknown
+  : { [Field in keyof Payload]-?: unknown };
+
+interface Case<Payload = unknown> {
+  payload?: Payload;
   /** The one request, with the data it sends. */
   request: string;
   sends?: unknown;
@@ -48,10 +54,17 @@ const noProfessions = twice({ selected: '', selected_ids: [], max_selected: 4, o
 const noTerms = twice({ total: 0, terms: [], excluded: [] });
 const noProfile = twice({ about: '', banned_words: [] });
 const day = { unit: 'day', start: '2025-11-09', end: '2025-11-09', today: '2025-11-09' };
-const card = { archetype: 'The wit', axes: { humor: 5 } };
+const card = {
+  archetype: 'The wit',
+  axes: { humor: 5 },
+  signature_moves: ['A pun'],
+  avoid: ['Sarcasm'],
+  self_description: 'Kind.',
+  register_by_language: { de: 'du' },
+};
 const tz = encodeURIComponent(Intl.DateTimeFormat().resolvedOptions().timeZone);
 
-const CASES: Record<string, Case> = {
+const CASES: { [Channel in keyof RequestPayloads]?: Case<Whole<RequestPayloads[Channel]>> } = {
   'save-profile-name': {
     payload: { name: 'Ada' },
     request: 'PATCH /v1/account/profile',
@@ -107,8 +120,8 @@ const CASES: Record<string, Case> = {
     silent: { ok: false, status: 0, message: 'network error' },
   },
   'search-history': {
-    payload: { q: 'two words' },
-    request: 'GET /v1/history/search?q=two%20words&lang=all',
+    payload: { q: 'two words', lang: 'de' },
+    request: 'GET /v1/history/search?q=two%20words&lang=de',
     answer: { results: [entry] },
     reply: { results: [entry], count: 1 },
     empty: { results: [], count: 0 },
@@ -191,7 +204,7 @@ const CASES: Record<string, Case> = {
     empty: noTerms,
   },
   'profession-term-excluded': {
-    payload: { term: ' MRI ' },
+    payload: { term: ' MRI ', excluded: undefined },
     request: 'POST /v1/profession/terms/excluded',
     sends: { term: 'MRI', excluded: true },
     reply: { body: {} },
@@ -204,14 +217,14 @@ const CASES: Record<string, Case> = {
     empty: noProfile,
   },
   'writing-profile-put': {
-    payload: { about: null },
+    payload: { about: null, banned_words: ['synergy'] },
     request: 'PUT /v1/writing-profile',
-    sends: { about: '' },
+    sends: { about: '', banned_words: ['synergy'] },
     reply: { body: {} },
     empty: noProfile,
   },
   'people-create': {
-    payload: { name: ' Lily ' },
+    payload: { name: ' Lily ', note: undefined },
     request: 'POST /v1/personas',
     sends: { name: 'Lily', note: '' },
     reply: { body: {} },
@@ -231,14 +244,14 @@ const CASES: Record<string, Case> = {
     empty: twice({ personas: [] }),
   },
   'role-create': {
-    payload: { name: 'Lawyer', preset: ' law ' },
+    payload: { name: 'Lawyer', note: 'mine', preset: ' law ' },
     request: 'POST /v1/roles',
-    sends: { name: 'Lawyer', note: '', preset: 'law' },
+    sends: { name: 'Lawyer', note: 'mine', preset: 'law' },
     reply: { body: {} },
     empty: twice({ roles: [] }),
   },
   'role-update': {
-    payload: { id: 'r1', name: 'Lawyer', note: '', preset: 'law' },
+    payload: { id: 'r1', name: 'Lawyer', note: '' },
     request: 'PUT /v1/roles/r1',
     sends: { name: 'Lawyer', note: '' },
     reply: { body: {} },
@@ -269,9 +282,16 @@ const CASES: Record<string, Case> = {
     signedOut: { ok: false, message: 'not signed in' },
   },
   restyle: {
-    payload: { text: 'hello', outputLanguage: '', tone: 'dry' },
+    payload: {
+      text: 'hello',
+      sourceLanguage: 'en',
+      outputLanguage: '',
+      tone: 'dry',
+      audience: 'team',
+      role: 'law',
+    },
     request: 'POST /v1/rewrite',
-    sends: { text: 'hello', source_language: 'auto', output_language: '', tone: 'dry', audience: 'none', role: null },
+    sends: { text: 'hello', source_language: 'en', output_language: '', tone: 'dry', audience: 'team', role: 'law' },
     answer: { final_text: 'Hello.', text: 'hello', role_applied: false },
     reply: { text: 'Hello.', corrected: '', roleApplied: false },
     ...TOLD,
@@ -316,7 +336,7 @@ const CASES: Record<string, Case> = {
   'note-delete': { payload: { id: 'n1' }, request: 'DELETE /v1/notes/n1', reply: { body: {} } },
   'support-thread': { request: 'GET /v1/support/messages', reply: { body: {} }, empty: { messages: [] } },
   'support-send': {
-    payload: {},
+    payload: { text: undefined },
     request: 'POST /v1/support/messages',
     sends: { text: '' },
     reply: { body: {} },
@@ -348,15 +368,22 @@ const CASES: Record<string, Case> = {
   },
 
   'traits-profile': {
-    payload: { localDate: '2025-11-09' },
-    request: 'GET /v1/traits?count=5&local_date=2025-11-09',
+    payload: { count: 3, localDate: '2025-11-09', lang: 'de' },
+    request: 'GET /v1/traits?count=3&local_date=2025-11-09&lang=de',
     reply: { body: null },
     ...TOLD,
   },
   'traits-answers': {
-    payload: { answers: { 'warm-1': 4 }, count: 3, lang: 'de' },
+    payload: {
+      answers: { 'warm-1': 4 },
+      postponed: ['warm-2'],
+      dismissed: ['warm-3'],
+      count: 3,
+      localDate: '2025-11-09',
+      lang: 'de',
+    },
     request: 'POST /v1/traits/answers?count=3&lang=de',
-    sends: { answers: { 'warm-1': 4 }, postponed: [], dismissed: [] },
+    sends: { answers: { 'warm-1': 4 }, postponed: ['warm-2'], dismissed: ['warm-3'], local_date: '2025-11-09' },
     answer: { next: [] },
     reply: { body: { next: [] } },
     ...TOLD,

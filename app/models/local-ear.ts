@@ -3,6 +3,7 @@ import path from 'node:path';
 import type { Logger } from '../core/logger';
 import type { PlatformAdapter } from '../platform/contract';
 import type { EarStatus, ModelStatus, ModelTier } from '../shared/models';
+import { RATE } from '../shared/sound';
 import type { HeardSpeech, Recognition } from '.';
 import { type Catalogue, tierOf } from './catalogue';
 import { createModelFolders } from './downloads/folders';
@@ -21,7 +22,6 @@ export interface LocalEarPorts {
   run: PlatformAdapter['run'];
 }
 
-const RATE = 16_000;
 const IDLE_MS = 30 * 60_000;
 const LANE_IDLE_MS = 5 * 60_000;
 /** Beyond six, more threads take the processor and save no time. */

@@ -74,7 +74,7 @@ const MAC_MODIFIERS: readonly (readonly [glyph: string, ...names: string[]])[] =
   ['⌘', 'command', 'cmd', 'commandorcontrol', 'cmdorctrl', 'super', 'meta'],
 ];
 
-/** An accelerator as macOS writes it: "⌃⇧Space". */
+/** An accelerator as macOS writes it: "⌃⇧Space". The window has signs for keys too. */
 export function macKeyLabel(accelerator: string): string {
   const parts = accelerator.split('+').flatMap((part) => part.trim() || []);
   const glyphOf = (part: string) => MAC_MODIFIERS.find(([, ...names]) => names.includes(part.toLowerCase()))?.[0];

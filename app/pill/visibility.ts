@@ -1,6 +1,6 @@
 import type { Logger } from '../core/logger';
 import type { AccountState } from '../shared/account';
-import type { PillState } from '../shared/pill';
+import { HUD_CHIP_MS, HUD_DONE_MS, HUD_FAILURE_MS, type PillState } from '../shared/pill';
 import type { Settings } from '../shared/settings';
 import type { ShellWindow } from '../shell/contract';
 import type { PillStates } from './state-message';
@@ -11,10 +11,6 @@ const HUD_PARK_MS = 90;
 const HIDDEN_FOR_MS = 3_600_000;
 const PROCESSING_WATCHDOG_MS = 150_000;
 const ANSWER_GRACE_MS = 20_000;
-const FAILURE_MS = 2600;
-/** Long enough to press it, and soon out of the way. */
-const HUD_CHIP_MS = 3800;
-const HUD_DONE_MS = 14_000;
 
 /** These may stand for hours. */
 const LASTING: readonly PillState[] = ['idle', 'calls'];
@@ -153,7 +149,7 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
     const sent = states.messagesSent();
     setTimeout(() => {
       if (states.messagesSent() === sent) sendHud('idle');
-    }, FAILURE_MS);
+    }, HUD_FAILURE_MS);
   }
 
   return {

@@ -6,8 +6,6 @@ import { systemCalls } from '../shell/system-calls';
 /** As much as a pipe holds. */
 const ROOM = 65_536;
 
-export type SlowPipe = NonNullable<ReturnType<typeof createSlowPipe>>;
-
 /**
  * A pipe that is read every so many milliseconds: what comes meanwhile wakes nobody, while a stream would take each bit
  * at once. Null where none can be made.

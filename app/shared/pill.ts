@@ -1,3 +1,8 @@
+/** How long the pill shows a result's card, one small enough for a chip, and a failure. */
+export const HUD_DONE_MS = 14_000;
+export const HUD_CHIP_MS = 3800;
+export const HUD_FAILURE_MS = 2600;
+
 /** The labels that every state message brings along, in the interface language. */
 export interface PillStrings {
   role: string;

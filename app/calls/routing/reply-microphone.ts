@@ -12,8 +12,6 @@ export const SINK = 'murvo_mic';
 /** Our recorders listen to the person, whatever the call's app hears. */
 const OUR_RECORDERS = ['Murvo', OUR_APP];
 
-export type ReplyMicrophone = ReturnType<typeof createReplyMicrophone>;
-
 /** A microphone that the program can speak into. Between replies the call hears the person through it as before. */
 export function createReplyMicrophone(ports: StandInPorts, apart?: Apart) {
   const source = apart?.name ?? SOURCE;

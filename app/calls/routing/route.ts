@@ -8,8 +8,6 @@ export const SINK = 'murvo_call';
 /** The client name of our own voices. They play straight into a device, and stay there. */
 export const OUR_APP = 'Murvo voice';
 
-export type Route = ReturnType<typeof createRoute>;
-
 /**
  * A way of its own for the computer's sound. A translation that is read aloud must not be heard and translated again, so
  * the apps play into an output that is heard, which goes on to the real one; the voice goes there directly.

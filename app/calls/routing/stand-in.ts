@@ -69,8 +69,6 @@ export interface StandInRules extends Omit<WayBackRules, 'isApart'> {
   };
 }
 
-export type StandIn = ReturnType<typeof createStandIn>;
-
 const REFUSED_MAX = 3;
 const GATHER_MS = 250;
 /** A device can be missing from a single list. */

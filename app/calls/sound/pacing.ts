@@ -88,8 +88,6 @@ function trim(samples: Float32Array, rate: number, { end }: { end: boolean }): F
   return end ? samples.slice(from, samples.findLastIndex(isSound) + 1 + Math.round(rate * 0.07)) : samples.slice(from);
 }
 
-export type Pacing = ReturnType<typeof createPacing>;
-
 /** Reads lines aloud one after the other, each in about the time that its words took in the call. */
 export function createPacing(ports: PacingPorts) {
   const { synth, play, now = Date.now, onRead } = ports;

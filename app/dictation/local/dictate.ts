@@ -7,13 +7,14 @@ import type { Logger } from '../../core/logger';
 import type { PasteOutcome } from '../../insertion/auto-paste';
 import type { DictateReply, DictationResult } from '../../shared/dictation';
 import type { Settings } from '../../shared/settings';
+import { RATE } from '../../shared/sound';
 import type { AgentHandoff } from '../agent-handoff';
 import { type DictateOptions, paramsFor, readChoices } from '../choices';
 import type { Dictate } from '../dictate';
 import type { Kept } from '../kept';
 import type { LastDictation, Outcome } from '../outcome';
 import type { Editor, Written } from './editor';
-import { create, type LocalTake, type LocalTakeResult, MAX_PIECE_S, RATE, type Recognize } from './local-take';
+import { create, type LocalTake, type LocalTakeResult, MAX_PIECE_S, type Recognize } from './local-take';
 import { bytesOf } from './local-takes';
 import type { Reports } from './reports';
 

@@ -33,8 +33,6 @@ export interface LocalDictationPorts
   recordingEnded: Recording['recordingEnded'];
 }
 
-export type LocalDictation = ReturnType<typeof createLocalDictation>;
-
 const PROMPT_TERMS = 60;
 const RECORDING_WAIT_MS = 4000;
 

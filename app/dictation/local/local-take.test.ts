@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
-import { create, RATE, type Recognize } from './local-take';
+import { RATE } from '../../shared/sound';
+import { create, type Recognize } from './local-take';
 
 const VOICE = 0.2;
 

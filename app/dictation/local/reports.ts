@@ -4,10 +4,11 @@ import { reasonOf } from '../../core/errors';
 import { readLasting, replaceLasting } from '../../core/files';
 import type { Logger } from '../../core/logger';
 import { isRecord } from '../../core/records';
+import type { HistoryFacts } from '../../insertion/history-apps';
 import type { AccountCall } from '../../service/account-call';
 import type { ApiClient } from '../../service/api-client';
 import type { AppTag } from '../../shared/records';
-import type { HistoryFacts, LastDictation } from '../outcome';
+import type { LastDictation } from '../outcome';
 
 /** A dictation that was written here, as the service wants to hear of it. */
 interface Report {

@@ -36,8 +36,6 @@ const sizeOfAll = ({ files }: CatalogueEntry) => files.reduce((sum, { bytes }) =
 const isPublished = ({ base, files }: CatalogueEntry) =>
   base !== '' && files.every(({ sha256 }) => /^[0-9a-f]{64}$/.test(sha256));
 
-export type ModelFolders = ReturnType<typeof createModelFolders>;
-
 /** The models' files on this computer: what is there, what comes, what goes. */
 export function createModelFolders({ catalogue, userData, logger, changed }: FoldersPorts) {
   const downloads = new Map<ModelTier, Download>();

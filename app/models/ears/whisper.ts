@@ -1,7 +1,8 @@
 import { reasonOf } from '../../core/errors';
+import { RATE } from '../../shared/sound';
 import type { ModelHost } from '../hosts/model-host';
 
-const SILENCE = new Int16Array(16_000);
+const SILENCE = new Int16Array(RATE);
 
 type Init = ModelHost['whisper']['initWhisper'];
 

@@ -1,5 +1,6 @@
 import { createHelperProcess } from '../../core/helper-process';
 import { isRecord } from '../../core/records';
+import { RATE } from '../../shared/sound';
 import type { Phonemes, PhonemesQuestion } from '../voices/phonemes';
 import type { Verdict } from './second-thoughts';
 import type { DetectorSettings, RecognizerFiles, Speech, Spoken, VoiceFiles } from './speech-toolkit';
@@ -57,7 +58,6 @@ const OTHER_DEADLINE_MS = 60_000;
 /** The next model waits for it. */
 const RELEASE_MS = 10_000;
 const MS_A_SECOND_OF_SOUND = 4000;
-const SAMPLES_A_SECOND = 16_000;
 /** Libraries keep much of what they took until their process ends. */
 const EMPTY_MS = 5000;
 const TROUBLE = /error|fail|out of memory/i;
@@ -72,7 +72,7 @@ export function deadlineFor(op: string, details: { samples?: unknown } = {}): nu
   const { samples } = details;
   const count =
     samples instanceof Float32Array ? samples.length : ArrayBuffer.isView(samples) ? samples.byteLength / 2 : 0;
-  return (DEADLINE_MS[op] ?? OTHER_DEADLINE_MS) + Math.round((count / SAMPLES_A_SECOND) * MS_A_SECOND_OF_SOUND);
+  return (DEADLINE_MS[op] ?? OTHER_DEADLINE_MS) + Math.round((count / RATE) * MS_A_SECOND_OF_SOUND);
 }
 
 /**

@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
+import { RATE } from '../../shared/sound';
 
 /** The one door to the speech toolkit: its recognizer, its voices and its detector of speech. */
 
-export const RATE = 16_000;
 /** Samples that the detector judges at once. */
 export const WINDOW = 512;
 

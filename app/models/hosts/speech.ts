@@ -1,4 +1,5 @@
 import { tell } from '../../core/helper-answers';
+import { RATE } from '../../shared/sound';
 import { createSecondThoughts } from './second-thoughts';
 import type { Held } from './shelf';
 import {
@@ -6,7 +7,6 @@ import {
   createRecognizer,
   createSynthesizer,
   type DetectorSettings,
-  RATE,
   type RecognizerFiles,
   type Speech,
   type VoiceFiles,

@@ -16,7 +16,7 @@ const LATIN_WORDS = Object.entries({
   sv: 'och är det att jag du inte en ett på med för som men',
 }).map(([language, words]) => ({ language, words: new Set(words.split(' ')) }));
 
-/** Scripts that tell the language, in the order in which they do. */
+/** Scripts that tell the language, in the order in which they do. Calls compare letters by a wider table of their own. */
 const SCRIPTS: readonly [script: RegExp, language: string | ((text: string) => string)][] = [
   [/[\uac00-\ud7af]/g, 'ko'],
   [/[\u4e00-\u9fff]/g, 'zh'],

@@ -6,8 +6,6 @@ export interface FavouritesPorts {
   saveSettings(changed: Partial<PublicSettings>): void;
 }
 
-export type Favourites = ReturnType<typeof createFavourites>;
-
 /** "Detect automatically" and "same as spoken" are rules, not languages: they stay in front. */
 export const isRule = ([code]: LanguageRow) => code === 'auto' || code === '';
 

@@ -13,8 +13,6 @@ export interface HotkeyPorts {
   refused(neededFor: 'editing' | 'typing'): void;
 }
 
-export type Hotkey = ReturnType<typeof createHotkey>;
-
 /** Before the page's own keys. */
 const FIRST = { capture: true };
 

@@ -5,8 +5,6 @@ import { murvoSetPlatform, murvoT } from '../kit/i18n';
 import { latest } from '../kit/latest';
 import { isUiLanguage, withTexts } from '../kit/tables';
 
-export type Language = ReturnType<typeof createLanguage>;
-
 /** The language the window speaks. */
 export function createLanguage(root: HTMLElement) {
   let uiLang = 'en';

@@ -12,8 +12,6 @@ export interface Question {
   confirm: string;
 }
 
-export type Notices = ReturnType<typeof createNotices>;
-
 const NOTICE_MS = 6000;
 
 /** One notice and one question at a time; whoever draws the page listens for them. */

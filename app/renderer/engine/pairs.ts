@@ -10,8 +10,6 @@ export interface PairsPorts {
   langLabel(row: LanguageRow): string;
 }
 
-export type Pairs = ReturnType<typeof createPairs>;
-
 /** So many pairs stand in the row, and so many can be pinned. */
 export const PAIRS_SHOWN = 3;
 

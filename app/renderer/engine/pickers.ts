@@ -18,8 +18,6 @@ export interface PickersPorts {
   complain(answer: { message?: string } | null): void;
 }
 
-export type Pickers = ReturnType<typeof createPickers>;
-
 /** Shown until the service has named its own. */
 const MODEL_FALLBACK: readonly NamedChoice[] = [
   { id: 'gemini', name: 'Gemini', note: 'fast' },

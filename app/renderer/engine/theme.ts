@@ -1,5 +1,3 @@
-export type Theme = ReturnType<typeof createTheme>;
-
 /** The page's mark is only ever "light" or "dark"; "system" follows the desktop as long as it is the saved choice. */
 export function createTheme(root: HTMLElement, savedTheme: () => string | undefined, systemDark: MediaQueryList) {
   const resolveTheme = (mode: string) =>

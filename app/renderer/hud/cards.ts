@@ -1,3 +1,4 @@
+import { HUD_CHIP_MS, HUD_DONE_MS } from '../../shared/pill';
 import type { Call } from './call';
 import type { Chips } from './chips';
 import { createCountdown } from './countdown';
@@ -6,8 +7,6 @@ import { type Frame, isCard } from './frame';
 import type { Result } from './result';
 import type { Words } from './words';
 
-const CARD_MS = 14_000;
-const CHIP_MS = 3800;
 /** So that the tick on the button is seen. */
 const SHOW_TICK_MS = 460;
 
@@ -34,7 +33,7 @@ export function createCards({ call, frame, words, chips, result }: CardPorts) {
   const { tr, fmtS } = words;
   const text = byId('ctext');
   const note = byId('cnew');
-  const countdown = createCountdown(CARD_MS, byId('cbar'), () => void call('close'));
+  const countdown = createCountdown(HUD_DONE_MS, byId('cbar'), () => void call('close'));
   const copy = byId('cCopy');
   let rewriteSeq = 0;
 
@@ -94,7 +93,7 @@ export function createCards({ call, frame, words, chips, result }: CardPorts) {
     if (!reply) return;
     if (!reply.ok) return chips.toPill(tr('Курсор не в поле — щёлкните, куда вставить'));
     chips.inserted();
-    frame.later(() => void call('close'), CHIP_MS);
+    frame.later(() => void call('close'), HUD_CHIP_MS);
   }
 
   async function openMurvo(): Promise<void> {

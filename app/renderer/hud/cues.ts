@@ -10,8 +10,6 @@ export interface Cue {
   orig: string;
 }
 
-export type Cues = ReturnType<typeof createCues>;
-
 /** One sentence at a time, page by page; none is shown twice. */
 export function createCues(paginate: (text: string) => string[]) {
   let cue: Cue | null = null;

@@ -11,8 +11,6 @@ const STEP_S = 0.004;
 const LONGEST_S = 0.25;
 const SIDES = ['width', 'height', 'corner'] as const;
 
-export type Spring = ReturnType<typeof createSpring>;
-
 /** Runs on the clock, not by the frame: a late frame shows the capsule where it would be by then. */
 export function createSpring(start: Capsule) {
   const at = { ...start };

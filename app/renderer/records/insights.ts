@@ -10,8 +10,6 @@ export interface InsightsPorts {
   ask: Ask;
 }
 
-export type StatisticsRecords = ReturnType<typeof createInsights>;
-
 const MONDAY = 1;
 /** Figures that go and come back at once only flicker. */
 const STAYS_MS = 400;

@@ -19,8 +19,6 @@ export interface PersonaPorts {
   uiLang(): string;
 }
 
-export type Persona = ReturnType<typeof createPersona>;
-
 export interface KeptCard {
   persona: VoiceCard | null;
   /** The blind picks so far. */

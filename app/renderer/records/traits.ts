@@ -13,8 +13,6 @@ export interface TraitsPorts {
   uiLang(): string;
 }
 
-export type Traits = ReturnType<typeof createTraits>;
-
 /** The day's questions about the person's style. */
 export interface Daily {
   goal: number;

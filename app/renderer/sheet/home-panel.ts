@@ -1,10 +1,10 @@
 import { html, type TemplateResult } from 'lit-html';
 import type { HomeState } from '../engine/home';
-import { createOscillogram } from '../engine/recorder/oscillogram';
 import type { Wave } from '../engine/recorder/waves';
 import { ask } from '../kit/ask';
 import { createFunctions } from './functions';
 import type { createLanguageSheet } from './language-sheet';
+import { createOscillogram } from './oscillogram';
 import { createResultView } from './result-view';
 import { icon, type Sheet } from './sheet';
 import type { createShowcase } from './showcase';

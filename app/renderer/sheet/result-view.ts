@@ -2,11 +2,11 @@ import { html } from 'lit-html';
 import { WRITTEN_TONES } from '../../shared/choices';
 import type { TextKey } from '../../texts';
 import type { ChoiceList } from '../engine/choices';
-import { diffPair, renderDiff } from '../engine/diff';
 import type { ResultRecord } from '../engine/home';
 import { ask } from '../kit/ask';
 import { reasonOf } from '../kit/reason';
 import { createCardPlace } from './card-place';
+import { diffPair, renderDiff } from './diff';
 import { chipsView, type Sheet, type View, when } from './sheet';
 
 const TEXT_BOX_MIN = 84;

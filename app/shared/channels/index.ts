@@ -49,6 +49,9 @@ export type RequestHandlers = {
   ) => ReplyOf<Requests[Channel]> | Promise<ReplyOf<Requests[Channel]>>;
 };
 
+/** What a page sends with each request. */
+export type RequestPayloads = { [Channel in keyof Requests]: PayloadOf<Requests[Channel]> };
+
 export type OneWayHandlers = {
   [Channel in keyof OneWays]: (payload: Untrusted<PayloadOf<OneWays[Channel]>>) => void;
 };

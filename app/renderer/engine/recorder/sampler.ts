@@ -1,4 +1,4 @@
-const RATE = 16_000;
+import { RATE } from '../../../shared/sound';
 export const FRAME_MS = 100;
 const FRAME_SAMPLES = (RATE * FRAME_MS) / 1000;
 

@@ -15,8 +15,6 @@ export interface Wave {
   remove(): void;
 }
 
-export type Waves = ReturnType<typeof createWaves>;
-
 type Colour = readonly [red: number, green: number, blue: number];
 const BRAND_CORE: Colour = [122, 204, 20];
 const BRAND_EDGE: Colour = [232, 132, 58];

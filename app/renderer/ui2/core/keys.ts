@@ -35,6 +35,7 @@ const KEYS = new Map([
   ['end', '↘'],
 ]);
 
+/** Not the pill's: here keys have signs as well, and the pill spells them out. */
 export function macKeyLabel(accelerator: string): string {
   const parts = accelerator
     .split('+')

@@ -6,8 +6,6 @@ export interface FlowPorts {
   moved(): void;
 }
 
-export type Flow = ReturnType<typeof createFlow>;
-
 /** Where the person is in the first launch. Whatever takes them away from a page, the page hears of it. */
 export function createFlow({ steps, moved }: FlowPorts) {
   let at = 0;

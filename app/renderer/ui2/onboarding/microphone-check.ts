@@ -20,8 +20,6 @@ export interface CheckPorts {
   changed(): void;
 }
 
-export type MicrophoneCheck = ReturnType<typeof createMicrophoneCheck>;
-
 /** A voice is louder than this. */
 const SPEECH = 0.16;
 const ENOUGH_SPEECH_S = 0.5;

@@ -11,8 +11,6 @@ export interface QuizPorts {
 
 type Given = QuizOption & { axis: string };
 
-export type Quiz = ReturnType<typeof createQuiz>;
-
 /** A picked answer is seen first, then its page leaves. */
 const SEEN_MS = 380;
 const LEAVES_MS = 340;

@@ -13,8 +13,6 @@ export interface TriggerPorts {
   changed(): void;
 }
 
-export type Trigger = ReturnType<typeof createTrigger>;
-
 export const PRESETS = {
   mac: [
     ['Mouse5', 'Mouse 5'],

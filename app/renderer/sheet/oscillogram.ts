@@ -1,11 +1,9 @@
-import { roundedBar } from './waves';
+import { roundedBar } from '../engine/recorder/waves';
 
 const LST_SLOTS = 192;
 const BAR = 4;
 const STEP = 8.8;
 const SAMPLE_MS = 50;
-
-export type Oscillogram = ReturnType<typeof createOscillogram>;
 
 /** How many bars fit, and where the strip starts so that it stands in the middle. */
 export function barsAcross(width: number): { count: number; left: number } {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { SlowCall } from '../shell/contract';
-import { keepOutOfSwap, startHooks } from './hooks';
+import { afterStart, keepOutOfSwap } from './after-start';
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -24,7 +24,7 @@ function setup(token: string | null) {
   const done: string[] = [];
   const log = (line: unknown) => lines.push(String(line));
   let slow: (call: SlowCall) => void = () => {};
-  startHooks({
+  afterStart({
     logger: { info: log, warn: log },
     app: {
       onSlowCall(listener) {

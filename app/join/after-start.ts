@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
-import { quietly } from './background';
-import type { Logger } from './logger';
+import { quietly } from '../core/background';
+import type { Logger } from '../core/logger';
 
-export interface HooksPorts {
+export interface AfterStartPorts {
   logger: Pick<Logger, 'info' | 'warn'>;
   app: { onSlowCall(listener: (call: { kind: string; operation: string; milliseconds: number }) => void): unknown };
   session: { token(): string | null };
@@ -27,7 +27,7 @@ const HELD_MS = 1000;
 const SLOW_BY_NATURE = new Set(['create', 'load', 'dragFile', 'openDialog', 'popUpMenu', 'reveal']);
 
 /** What runs beside the start: work done ahead, and watches that make a slow moment visible in the log. */
-export function startHooks(ports: HooksPorts): void {
+export function afterStart(ports: AfterStartPorts): void {
   const { logger, app } = ports;
   const later = (ms: number, work: () => unknown) => setTimeout(() => quietly(work), ms).unref();
 
