@@ -391,7 +391,7 @@ describe('a final answer', () => {
     await (await say(rig)).reply;
     expect(rig.hud()).toMatchObject({ state: 'error', kept: false });
     await pass(4000);
-    expect(rig.hud()).toMatchObject(asks);
+    expect(rig.hud()).toMatchObject({ ...asks, error: 'hudEarlierRecording' });
     rig.world.email = 'bob@example.org';
     await pass(100_000);
     expect(rig.hud()).toEqual({ state: 'idle' });

@@ -132,9 +132,11 @@ export function createOutcome(ports: OutcomePorts) {
     if (isShown) heldBack = null;
     else await until(() => isOver() || isFree(), SELDOM_MS);
 
+    const first = isShown ? takes.newest() : 0;
     for (let timesLeft = 0; !isOver(); ) {
       const newest = takes.newest();
-      say('error', { error, kept: true }, KEPT_MS);
+      // Behind a sentence that went well "Didn't work" would speak of that one.
+      say('error', { error: newest > first ? t('hudEarlierRecording') : error, kept: true }, KEPT_MS);
       const shown = line;
       const stands = () => line === shown && pill.hudLastState() === 'error';
       await until(() => !stands() || !isTheirs());
