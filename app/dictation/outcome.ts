@@ -135,13 +135,14 @@ export function createOutcome(ports: OutcomePorts) {
     const first = isShown ? takes.newest() : 0;
     for (let timesLeft = 0; !isOver(); ) {
       const newest = takes.newest();
+      const since = Date.now();
       // Behind a sentence that went well "Didn't work" would speak of that one.
       say('error', { error: newest > first ? t('hudEarlierRecording') : error, kept: true }, KEPT_MS);
       const shown = line;
       const stands = () => line === shown && pill.hudLastState() === 'error';
       await until(() => !stands() || !isTheirs());
       if (stands()) rest();
-      const isLeft = isFree() && takes.newest() === newest;
+      const isLeft = Date.now() - since >= KEPT_MS;
       if (isLeft && ++timesLeft === OFFERED_AT_MOST) return;
       await until(() => isOver() || (isFree() && (!isLeft || takes.newest() > newest)), SELDOM_MS);
     }
