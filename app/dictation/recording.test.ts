@@ -139,11 +139,14 @@ describe('while the screen is locked', () => {
     expect(rig.pushes()).toEqual(lock === 'told' ? [] : ['rec-start', 'rec-abort']);
   });
 
-  it('what was being said then is over, and written', async () => {
+  it.each(['told', 'silent'])('what was being said then is over, and written (%s)', async (lock) => {
     const rig = start();
     void rig.recording.beginRecording();
     await pass(1000);
-    rig.locks();
+    if (lock === 'told') rig.locks();
+    else rig.world.lock = 'silent';
+    rig.recording.watch();
+    await pass(0);
     expect([rig.recording.recordingActive(), rig.pushes().at(-1)]).toEqual([false, 'rec-stop']);
   });
 });

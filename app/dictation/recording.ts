@@ -150,13 +150,17 @@ export function createRecording(ports: RecordingPorts) {
   }
 
   /** Anybody may stand before a locked screen. Looking for lockers takes a moment, which the pill need not wait for. */
-  function dropIfLocked(take: Take): void {
+  function ifLocked(take: Take, end: () => void): void {
     quietly(async () => {
-      if (!(await ownSession.looksLocked()) || takes.open() !== take) return;
+      if ((await ownSession.looksLocked()) && takes.open() === take) end();
+    });
+  }
+
+  const dropIfLocked = (take: Take) =>
+    ifLocked(take, () => {
       logger.info('recording dropped: the screen is locked');
       abortRecordingIfActive();
     });
-  }
 
   async function beginRecording(): Promise<void> {
     if (takes.open()) return;
@@ -327,6 +331,12 @@ export function createRecording(ports: RecordingPorts) {
     toggleRecording,
     abortRecordingIfActive,
     recordingActive: () => takes.open() !== null,
+
+    /** Every 5 s: a locker that tells nobody may have come over it. */
+    watch(): void {
+      const take = takes.open();
+      if (take) ifLocked(take, endRecording);
+    },
 
     /** The recording has reached this process, which holds it from now on. */
     recordingEnded(serial: unknown): Take {

@@ -44,6 +44,7 @@ async function setup({ session = 'x11', ...options }: Options = {}) {
   };
   const recording = {
     recordingActive: () => state.recording,
+    watch() {},
     beginRecording: async () => {
       state.recording = !state.refuses;
     },

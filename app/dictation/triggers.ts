@@ -32,7 +32,7 @@ export interface TriggerPorts {
   >;
   settings: Pick<SettingsKeeper, 'current' | 'keep' | 'saveSettings'>;
   shortcuts: Pick<GlobalShortcuts, 'register' | 'unregister' | 'isRegistered' | 'presses'>;
-  recording: Pick<Recording, 'recordingActive' | 'beginRecording' | 'endRecording' | 'toggleRecording'>;
+  recording: Pick<Recording, 'recordingActive' | 'beginRecording' | 'endRecording' | 'toggleRecording' | 'watch'>;
   /** The built script of the hook's process. */
   hookScript: string;
   send(push: 'hotkey-captured', accel: string): void;
@@ -316,6 +316,7 @@ export function createTriggers(ports: TriggerPorts) {
 
     /** Every 5 s: what was missing may have come, and another program may have let go of the shortcut. */
     watch(): void {
+      recording.watch();
       listener.watchUiohook();
       if (toggle.hotkeyState().conflict && !hotkeyCapturing) toggle.registerToggleHotkey();
     },
