@@ -46,6 +46,7 @@ private:
     void tellProgram(const QJsonObject &, const QByteArray &);
 
     void fillMenu(QMenu &menu, const QJsonArray &items);
+    bool clipIsOurs() const;
     void watchDisplays();
     void watchPointer();
     void watchColours();
