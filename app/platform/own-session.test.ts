@@ -9,7 +9,7 @@ import { createOwnSession } from './own-session';
 
 /** What the desktop and logind say when they are asked. */
 const { desk } = vi.hoisted(() => ({
-  desk: { busses: [] as Partial<Bus>[], saver: false as boolean | null, hint: false, active: true },
+  desk: { busses: [] as Partial<Bus>[], saver: false as boolean | null, hint: false, active: true, answersAfter: 0 },
 }));
 
 vi.mock('./dbus-lite', async (original) => ({
@@ -17,7 +17,8 @@ vi.mock('./dbus-lite', async (original) => ({
   async connect() {
     const { BusError } = await original<typeof import('./dbus-lite')>();
     const bus: Partial<Bus> = { match: async () => [] };
-    bus.call = async ({ member, destination = '', body: [, property] = [] }: Outgoing) => {
+    bus.call = async ({ member, destination = '', body: [, property] = [] }: Outgoing, withinMs = 5000) => {
+      if (withinMs < desk.answersAfter) throw new Error('no answer in time');
       if (member === 'GetSession') return ['/session/2'];
       if (member === 'Get') return [{ sig: 'b', value: property === 'Active' ? desk.active : desk.hint }];
       const isThere = destination === 'org.gnome.ScreenSaver' && desk.saver !== null;
@@ -44,7 +45,7 @@ async function start() {
   return { session, locked };
 }
 
-beforeEach(() => void Object.assign(desk, { busses: [], saver: false, hint: false, active: true }));
+beforeEach(() => void Object.assign(desk, { busses: [], saver: false, hint: false, active: true, answersAfter: 0 }));
 afterEach(() => vi.unstubAllEnvs());
 
 it('hears of the lock from the desktop and from logind, and is open again when both say so', async () => {
@@ -52,7 +53,8 @@ it('hears of the lock from the desktop and from logind, and is open again when b
   expect([session.isLocked(), session.isActive()]).toEqual([false, true]);
   activeChanged(true);
   expect(session.isLocked()).toBe(true);
-  Object.assign(desk, { hint: true, active: false });
+  // A computer that is about to lock can be busy.
+  Object.assign(desk, { hint: true, active: false, answersAfter: 2000 });
   signal({ member: 'PropertiesChanged' });
   await vi.waitFor(() => expect(session.isActive()).toBe(false));
   activeChanged(false);

@@ -27,9 +27,10 @@ const SCREEN_SAVERS = ['freedesktop', 'gnome', 'cinnamon', 'mate', 'xfce'].map((
 const SYSTEM_BUS = 'unix:path=/run/dbus/system_bus_socket';
 const LOGIND = 'org.freedesktop.login1';
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
-const ANSWER_MS = 500;
+/** Less for whoever waits with a text. */
+const HASTY_MS = 500;
 
-type Ask = () => Promise<unknown>;
+type Ask = (withinMs?: number) => Promise<unknown>;
 
 export function createOwnSession({ logger }: { logger: Pick<Logger, 'info'> }): OwnSession {
   const lockedBy = new Set<string>();
@@ -50,10 +51,10 @@ export function createOwnSession({ logger }: { logger: Pick<Logger, 'info'> }): 
 
   async function followScreenSavers(): Promise<Ask> {
     const bus = await connect();
-    async function ask(name: string): Promise<void> {
+    async function ask(name: string, withinMs?: number): Promise<void> {
       const question = { destination: name, path: `/${name.replaceAll('.', '/')}`, iface: name, member: 'GetActive' };
       try {
-        const [locked] = await bus.call({ ...question, flags: NO_AUTO_START }, ANSWER_MS);
+        const [locked] = await bus.call({ ...question, flags: NO_AUTO_START }, withinMs);
         told(name, locked === true);
       } catch (failure) {
         // One that is only slow is still there.
@@ -67,7 +68,7 @@ export function createOwnSession({ logger }: { logger: Pick<Logger, 'info'> }): 
       for (const name of SCREEN_SAVERS) told(name, false);
     };
     await bus.match("type='signal',member='ActiveChanged'");
-    return () => Promise.all(SCREEN_SAVERS.map(ask));
+    return (withinMs) => Promise.all(SCREEN_SAVERS.map((name) => ask(name, withinMs)));
   }
 
   async function followLogind(): Promise<Ask> {
@@ -76,16 +77,16 @@ export function createOwnSession({ logger }: { logger: Pick<Logger, 'info'> }): 
     // Programs that the desktop starts as services are in none: theirs is the one with the person's display.
     const question = { destination: LOGIND, ...manager, member: 'GetSession', signature: 's', body: ['auto'] };
     const session = String((await bus.call(question))[0]);
-    async function read(property: string): Promise<Value | undefined> {
+    async function read(property: string, withinMs?: number): Promise<Value | undefined> {
       const which = { signature: 'ss', body: [`${LOGIND}.Session`, property] };
       const [value] = await bus.call(
         { destination: LOGIND, path: session, iface: PROPERTIES, member: 'Get', ...which },
-        ANSWER_MS,
+        withinMs,
       );
       return isRecord(value) ? (value.value as Value) : undefined;
     }
-    async function ask(): Promise<void> {
-      const [locked, inFront] = await Promise.all([read('LockedHint'), read('Active')]);
+    async function ask(withinMs?: number): Promise<void> {
+      const [locked, inFront] = await Promise.all([read('LockedHint', withinMs), read('Active', withinMs)]);
       active = inFront !== false;
       told('logind', locked === true);
     }
@@ -111,7 +112,7 @@ export function createOwnSession({ logger }: { logger: Pick<Logger, 'info'> }): 
     isLocked,
     async looksLocked() {
       // A desktop that crashed behind its lock never says that this is over.
-      if (isLocked()) await Promise.allSettled(asks.map((ask) => ask()));
+      if (isLocked()) await Promise.allSettled(asks.map((ask) => ask(HASTY_MS)));
       return isLocked() || silentLockerRuns();
     },
     isActive: () => active,
