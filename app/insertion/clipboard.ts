@@ -9,9 +9,11 @@ const READ_TIMEOUT_MS = 300;
 const RESTORE_AFTER_MS = 1200;
 /** A program that is busy comes to its keys late, and pastes what is on the clipboard by then. */
 const TAKEN_WITHIN_MS = 10_000;
-/** Less for the next text. Its window may be another one. */
+/** Less for the next text, when that goes into another window. */
 const NEXT_WITHIN_MS = 3000;
 const LONGEST_NAP_MS = 100;
+/** A busy computer may be late with the answer. */
+const MOST_READS = 5;
 const ARRIVAL_CHECKS = 15;
 const ARRIVAL_PAUSE_MS = 20;
 /** Together they outlast the restart of a window host that died. */
@@ -42,6 +44,8 @@ export interface CarrierPorts {
 }
 
 export interface Delivery {
+  /** The window that gets the text, where that is known. */
+  into?(): number | undefined;
   /** How the text is written where it goes. Asked again before the keys: something may have been typed there meanwhile. */
   written?(): string;
   /** What has to happen between the clipboard and the keys. May come twice. */
@@ -80,6 +84,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   let turn = Promise.resolve();
   /** What has become of the text that a window was told to paste last. */
   let fate: Promise<Fate> = Promise.resolve('taken');
+  let pastedInto: number | undefined;
 
   const timesTaken = () => ports.timesTaken().catch(() => null);
 
@@ -139,10 +144,12 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   }
 
   /** What is on the clipboard once the keys may go; null when nothing can be put there. */
-  async function prepared(text: string, { written = () => text, prepare }: Delivery): Promise<string | null> {
+  async function prepared(text: string, { into, written = () => text, prepare }: Delivery): Promise<string | null> {
     let writes = 0;
     while (writes < MOST_WRITES) {
       await handsFree();
+      // It would paste this text in place of the last one, too.
+      if (pastedInto && into?.() === pastedInto) await fate;
       const now = written();
       await occupy(text, now);
       const [hasCome] = await Promise.all([hasArrived(now), prepare?.(now)]);
@@ -176,6 +183,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       const written = await prepared(text, delivery);
       if (written === null) return { written, result: NOT_TAKEN };
       const before = delivery.pastes?.() ? await timesTaken() : null;
+      pastedInto = delivery.into?.();
       const result = await delivery.sendKeys(written);
       if (result.isHeldBack) continue;
       fate = before && hasLeft(result) ? learnFate(written, before.times) : Promise.resolve('taken');
@@ -195,7 +203,8 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       if (due !== mine) return;
       const { text, held } = mine.before;
       const before = (await held?.()) ?? { text };
-      const found = await read();
+      let found = await read();
+      for (let reads = 1; found === null && reads < MOST_READS; reads++) found = await read();
       if (due !== mine) return;
       // Anything else there is a newer copy of the person's.
       if (found !== null && isSameClip(found, mine.text)) {

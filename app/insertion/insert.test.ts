@@ -29,6 +29,8 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     held: null as Promise<void> | null,
     /** What the clip is beside its text. */
     formats: undefined as ClipboardContent['formats'],
+    /** Reads that come to nothing. */
+    lateAnswers: 0,
   };
   const send = async (keys: string) => {
     if (!desk.keysWork) return { ok: false, method: 'none', error: 'no way' };
@@ -45,7 +47,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     Object.assign(desk, { clip: text, formats });
   };
   const clipboard = createClipboardCarrier({
-    readClipboardText: async () => desk.clip,
+    readClipboardText: async () => (desk.lateAnswers-- > 0 ? null : desk.clip),
     async wakeReader() {},
     timesTaken: async () =>
       desk.timesTaken === null ? null : { times: desk.timesTaken, isOurs: desk.clip !== desk.copied },
@@ -123,6 +125,7 @@ it('asks what it pastes into at the key-up, and again when that is long ago or t
 it.each([
   ['gives the clip back', {}, async () => {}, 'mine'],
   ['gives an empty clip back', { clip: '' }, async () => {}, ''],
+  ['gives the clip back when it answers late', {}, answerLateAfter(500), 'mine'],
   ['keeps what was copied meanwhile', {}, copyAfter(500, 'newer'), 'newer'],
   ['leaves the text when asked to', { restoreClipboard: false }, async () => {}, 'hello'],
   ['leaves the text in copy mode', { insertMode: 'copy' }, async () => {}, 'hello'],
@@ -147,6 +150,13 @@ it.each([
   await vi.runAllTimersAsync();
   expect(desk).toMatchObject({ editor: ['one', 'two'], clip, formats });
 });
+
+function answerLateAfter(ms: number) {
+  return async (desk: { lateAnswers: number }) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    desk.lateAnswers = 2;
+  };
+}
 
 function copyAfter(ms: number, text: string) {
   return async (desk: { clip: string | null }) => {
@@ -174,7 +184,7 @@ it('keeps the text when the person copies just that right after it was pasted', 
 
 it('gives the clip back, and brings the next text, only when a busy window has fetched the first', async () => {
   const { desk, insertion } = desktop();
-  Object.assign(desk, { busyFor: 2500, timesTaken: 0 });
+  Object.assign(desk, { busyFor: 5000, timesTaken: 0 });
   void insertion.insert('hello');
   void insertion.insert('there');
   await vi.runAllTimersAsync();

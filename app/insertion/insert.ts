@@ -129,6 +129,7 @@ export function createTextInsertion(ports: InsertionPorts) {
     }
 
     return clipboard.carry(text, {
+      into: () => platform.focusedWindow?.(),
       written,
       async prepare(now) {
         const types = mode === 'type';
