@@ -139,17 +139,14 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     if (loop === null) return `no loopback: ${made.error}`;
     // Always: the server gives it the loudness that the last one had, which may be none.
     yield* setLoudness('sink-input', isLoop, level);
+    // Until then nobody asks whether it is still there.
+    setTimeout(() => lookSoon(), NEW_LOOPBACK_MS).unref();
     return '';
   }
 
   function* unloadLoops(): SoundSteps<void> {
     for (const old of yield* ourLoops()) yield ['unload-module', `${old}`];
     loop = null;
-  }
-
-  function* isLoopLost(): SoundSteps<boolean> {
-    const streams = yield* askList('sink-inputs');
-    return streams !== null && !streams.some(isLoop);
   }
 
   function* goOnWith(device: string): SoundSteps<void> {
@@ -261,14 +258,16 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     } else if (wanted !== real && isListed(devices, wanted)) {
       log(says.isBack(wanted));
       yield* goOnWith(wanted);
-    } else if (loop === null || (yield* isLoopLost())) {
-      if (Date.now() - loopMadeAt > NEW_LOOPBACK_MS) {
+    } else if (Date.now() - loopMadeAt > NEW_LOOPBACK_MS) {
+      const streams = yield* askList('sink-inputs');
+      if (loop === null || (streams && !streams.some(isLoop))) {
         log(says.loopAgain);
         yield* makeLoop();
-      } else if (loop !== null) lookSoon();
+      }
     }
-    yield* loudness.match(real);
+    // What has just begun to play is not heard until then.
     if (hasNewStream) yield* bringStreams();
+    yield* loudness.match(real);
   }
 
   function watch(): void {
