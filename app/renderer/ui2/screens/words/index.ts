@@ -195,7 +195,7 @@ export const joinWords: Join = (u2) => {
     <header class="ch"><h2>${tr(title)}</h2><span class="count num">${count}</span><p>${tr(line)}</p></header>`;
 
   const aboutView = () => html`
-    <div class="compose">
+    <div class="compose ${profile.isOutdated() ? 'is-locked' : ''}">
       <div class="grows" data-text=${profile.about()}>
         <textarea id="about-in" rows="1" maxlength="1000" dir="auto" aria-label=${tr('О себе')} ?readonly=${profile.isOutdated()}
           .value=${live(profile.about())}
