@@ -87,10 +87,13 @@ it.each<[channel: string, status: number, reply: object]>([
   expect(await rig.ask(channel, { id: 'x1', choice: 'a' })).toMatchObject(reply);
 });
 
-it.each(['delete-history-item', 'note-delete'])('%s believes no 404 of a proxy', async (channel) => {
-  rig.service.control.script({ path: '/v1/*', status: 404, body: 'no such route' });
-  expect(await rig.ask(channel, { id: 'x1' })).toMatchObject({ ok: false, status: 0 });
-});
+it.each(['delete-history-item', 'note-delete', 'persona-duel-pick'])(
+  '%s believes no 404 of a proxy',
+  async (channel) => {
+    rig.service.control.script({ path: '/v1/*', status: 404, body: 'no such route' });
+    expect(await rig.ask(channel, { id: 'x1', choice: 'a' })).toMatchObject({ ok: false, status: 0 });
+  },
+);
 
 it('lists the words used most, and signs nobody out for them', async () => {
   const words = Object.fromEntries(Array.from({ length: 30 }, (_, count) => [`w${count}`, count]));

@@ -1,4 +1,4 @@
-import { ApiError, NETWORK_ERROR, statusOf } from './answers';
+import { ApiError, isRefusal, NETWORK_ERROR, statusOf } from './answers';
 
 export interface AccountCallPorts {
   session: { token(): string | null };
@@ -19,6 +19,10 @@ export type AccountCall = <Reply, Refused>(
   },
 ) => Promise<Reply | Refused>;
 
+/** Only the service itself can tell that something is not there, or gone already. */
+const unlessMisled = (failure: unknown) =>
+  statusOf(failure) === 404 && !isRefusal(failure) ? new Error(NETWORK_ERROR, { cause: failure }) : failure;
+
 /** Does something in the name of whoever is signed in. The forms of the reply are its callers' own. */
 export const createAccountCall =
   ({ session, settings, handleUnauthorized }: AccountCallPorts): AccountCall =>
@@ -28,7 +32,7 @@ export const createAccountCall =
     try {
       return await work(settings().apiBaseUrl, token);
     } catch (failure) {
-      if (!signsOut || statusOf(failure) !== 401) return refused(failure);
+      if (!signsOut || statusOf(failure) !== 401) return refused(unlessMisled(failure));
       handleUnauthorized(token);
       return refused(null);
     }

@@ -30,13 +30,17 @@ export const statusOf = (failure: unknown): number => (failure instanceof ApiErr
 export const NETWORK_ERROR = 'network error';
 export const TIMED_OUT = 'request timed out';
 
-/** Text that is no JSON becomes a record. */
+/** An answer that is no JSON: cut on its way, or not the service's own. Its text stands where an explanation would. */
+export class BareText {
+  constructor(readonly detail: string) {}
+}
+
 export function parseJson(text: string): unknown {
   if (text === '') return null;
   try {
     return JSON.parse(text);
   } catch {
-    return { detail: text };
+    return new BareText(text);
   }
 }
 

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { ApiError } from './answers';
+import { ApiError, parseJson } from './answers';
 import { createApiClient } from './api-client';
 import type { ApiRequest, RequestOptions } from './api-request';
 import { dictateFields } from './dictation-form';
@@ -44,7 +44,7 @@ describe('the catalogue', () => {
   });
 
   it.each([
-    ['a text of somebody on the way', { detail: 'upstream ok' }],
+    ['a text of somebody on the way', parseJson('upstream ok')],
     ['no answer', null],
     ['an answer without its list', { error: 'maintenance' }],
   ])('takes %s for a lost connection, where a whole list would be saved over it', async (_, answer) => {
@@ -60,7 +60,7 @@ describe('the catalogue', () => {
   });
 
   it('takes no text of somebody on the way for the word that a change was made', async () => {
-    const { client } = recorded(() => ({ detail: 'OK' }));
+    const { client } = recorded(() => parseJson('OK'));
     for (const changing of [
       client.createPersona('b', 't', 'Max', ''),
       client.putWritingProfile('b', 't', { about: 'me' }),
@@ -69,6 +69,8 @@ describe('the catalogue', () => {
     ]) {
       await expect(changing).rejects.toThrow('network error');
     }
+    const service = recorded(() => parseJson('{"detail":"Deleted."}'));
+    await service.client.accountDelete('b', 't');
   });
 
   it('gives a long recording more time, and builds the forms in the order the service reads', async () => {

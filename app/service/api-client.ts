@@ -1,6 +1,6 @@
 import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
-import { ApiError, isRefusal, NETWORK_ERROR, statusOf } from './answers';
+import { ApiError, BareText, NETWORK_ERROR } from './answers';
 import { type ApiRequest, dictatePatienceMs, type Method, pathSegment, type RequestOptions } from './api-request';
 import { type DictateParams, dictateFields, formOf } from './dictation-form';
 
@@ -14,9 +14,6 @@ const CLIPBOARD = { timeoutMs: 8000 };
 const WRITING = { timeoutMs: 60_000 };
 
 const id = pathSegment;
-
-const isBareText = (answer: unknown) =>
-  isRecord(answer) && typeof answer.detail === 'string' && Object.keys(answer).length === 1;
 
 /** Without its list an answer is none: the list would look empty, and one new word would be saved in place of all. */
 async function holding(field: string, answering: Promise<unknown>): Promise<unknown> {
@@ -45,27 +42,19 @@ function formQuery(values: Readonly<Record<string, string | number | undefined>>
  * one is needed; answers are unchecked. What a path takes as an id may hold any character.
  */
 export function createApiClient(apiRequest: ApiRequest) {
-  /** The service answers in JSON or with nothing. Other text is a cut answer, or not its own, and no word that anything was done. */
+  /** The service answers in JSON or with nothing. Other text is no word that anything was done. */
   const call =
     (method: Method) =>
     async (base: string, token: string, path: string, options: RequestOptions = {}) => {
       const answer = await apiRequest(base, method, path, { token, ...options });
-      if (isBareText(answer)) throw new Error(NETWORK_ERROR);
+      if (answer instanceof BareText) throw new Error(NETWORK_ERROR);
       return answer;
     };
   const get = call('GET');
   const post = call('POST');
   const put = call('PUT');
   const patch = call('PATCH');
-  const remove = async (...asked: Parameters<typeof get>) => {
-    try {
-      return await call('DELETE')(...asked);
-    } catch (failure) {
-      // Only the service itself can tell that something is gone already.
-      if (statusOf(failure) === 404 && !isRefusal(failure)) throw new Error(NETWORK_ERROR, { cause: failure });
-      throw failure;
-    }
-  };
+  const remove = call('DELETE');
   /** Signing in never shows the token of the session that it may replace. */
   const signIn = (base: string, path: string, json: Json) => apiRequest(base, 'POST', path, { json });
 
