@@ -1,31 +1,29 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ask } from '../kit/ask';
+import { createRecords, type RecordsPorts } from '.';
 import { createInsights, type InsightsPorts } from './insights';
 import { createPersona, type PersonaPorts } from './persona';
 import { answeredLater, bridge, REFUSED } from './testing';
 import { createTraits, type TraitsPorts } from './traits';
-import { createVoicedTexts } from './voiced-texts';
-import { createVoices, type VoicesPorts } from './voices';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 const later = () => vi.advanceTimersByTimeAsync(0);
 const uiLang = () => 'en';
 
-function newVoices(api: object, stored = new Map<string, string>()) {
-  const storage = {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => void stored.set(key, value),
-  };
-  const voicedTexts = createVoicedTexts({ email: () => 'a@b.c', storage });
-  const voices = createVoices({ api: bridge<VoicesPorts['api']>(api), ask, findText: (key) => key, voicedTexts });
-  return { ...voices, corrected: voicedTexts.corrected };
-}
+const newRecords = (api: object, stored = new Map<string, string>()) =>
+  createRecords({
+    ...bridge<RecordsPorts>({ email: () => 'a@b.c', findText: (key: string) => key }),
+    api: bridge<RecordsPorts['api']>(api),
+    storage: { getItem: (key) => stored.get(key) ?? null, setItem: (key, value) => void stored.set(key, value) },
+  });
+const newVoices = (api: object) => newRecords(api).voices;
 
 it('takes the clip that is kept only while it says what the text says', async () => {
   const stored = new Map<string, string>();
   const earlier = new Set<string>();
   const api = {
+    editHistory: async () => ({ ok: true }),
     voiceCatalogue: async () => null,
     voiceAudio: async () => ({ ok: true, file: 'kept' }),
     voiceSay: async (text: string) => {
@@ -36,7 +34,7 @@ it('takes the clip that is kept only while it says what the text says', async ()
   };
   /** Each time in a run of its own. */
   const clipOf = async (historyId: string, text: string, more: object = {}) => {
-    const clip = await newVoices(api, stored).makeClip({ text, historyId, storedText: text, ...more });
+    const clip = await newRecords(api, stored).voices.makeClip({ text, historyId, storedText: text, ...more });
     return clip.ok && clip.file;
   };
   expect(await clipOf('a-1', 'Hi.')).toBe('kept');
@@ -48,7 +46,7 @@ it('takes the clip that is kept only while it says what the text says', async ()
   // Made earlier, while the service has the one that says "Hello."
   expect([await clipOf('a-1', 'Hi.'), await clipOf('a-1', 'Hi.')]).toEqual(['new', 'new']);
 
-  newVoices(api, stored).corrected('b-2');
+  await newRecords(api, stored).journal.saveHistoryEdit('b-2', 'Better.');
   expect(await clipOf('b2', 'Better.')).toBe('new');
   expect(await clipOf('c-3', 'Translated.', { storedText: 'Said.' })).toBe('new');
 });
