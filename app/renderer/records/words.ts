@@ -1,18 +1,16 @@
 import type { Person, Profession, Role } from '../../shared/words';
 import type { Dictionary } from './dictionary';
 import type { People, Roles } from './directory';
+import { createKeptHere, type KeptHerePorts } from './kept-here';
 import type { Professions } from './professions';
 import type { Profile } from './profile';
 
-export interface WordsPorts {
+export interface WordsPorts extends KeptHerePorts {
   dictionary: Dictionary;
   profile: Profile;
   people: People;
   roles: Roles;
   professions: Professions;
-  /** Whose words they are. */
-  email(): string;
-  storage: Pick<Storage, 'getItem' | 'setItem'>;
 }
 
 export type Words = ReturnType<typeof createWords>;
@@ -40,13 +38,7 @@ export function createWords({ dictionary, profile, people, roles, professions, .
     { isRead: professions.isRead, read: professions.loadProfessions },
   ];
 
-  function fromSnapshot(key: string) {
-    let kept: Partial<Snapshot>;
-    try {
-      kept = JSON.parse(ports.storage.getItem(key) ?? '') ?? {};
-    } catch {
-      return;
-    }
+  function restore(kept: Partial<Snapshot>) {
     dictionary.restore(kept.dict ?? []);
     profile.restore({ about: kept.about ?? '', banned_words: [...(kept.banned ?? [])] });
     people.restore(kept.people ?? []);
@@ -54,10 +46,9 @@ export function createWords({ dictionary, profile, people, roles, professions, .
     if (kept.trades?.length) professions.restore([...kept.trades]);
   }
 
-  function toSnapshot(key: string) {
-    if (!dictionary.isKnown() && !profile.isKnown()) return;
+  function snapshot(): Snapshot {
     const { about, banned_words: banned } = profile.kept();
-    const snapshot: Snapshot = {
+    return {
       dict: dictionary.kept(),
       banned,
       about,
@@ -65,20 +56,17 @@ export function createWords({ dictionary, profile, people, roles, professions, .
       roles: roles.kept(),
       trades: professions.kept().options,
     };
-    try {
-      ports.storage.setItem(key, JSON.stringify(snapshot));
-    } catch {
-      // No room: the next start begins empty.
-    }
   }
 
   async function load(wanted: typeof lists): Promise<void> {
     if (wanted.length === 0) return;
     // The answers belong to whoever is signed in now.
-    const key = `murvo.words.v1:${ports.email()}`;
-    fromSnapshot(key);
+    const email = ports.email();
+    const lastRun = createKeptHere<Partial<Snapshot> | null>('words', null, { ...ports, email: () => email });
+    const kept = lastRun.read();
+    if (kept) restore(kept);
     await Promise.all(wanted.map(({ read }) => read()));
-    toSnapshot(key);
+    if (dictionary.isKnown() || profile.isKnown()) lastRun.write(snapshot());
   }
 
   return {
