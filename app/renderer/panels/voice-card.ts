@@ -1,6 +1,8 @@
 import { html, nothing, render } from 'lit-html';
+import type { HistoryEntry } from '../../shared/journal';
 import type { Engine } from '../engine/engine';
 import { icon } from '../kit/icon';
+import { writtenIn } from '../kit/languages';
 import { latest } from '../kit/latest';
 import { reasonOf } from '../kit/reason';
 import { type Clip, clipLine, createPlayer, measure, showFile } from './clips';
@@ -16,6 +18,17 @@ export interface VoiceCardOptions {
   historyId?: string;
   /** The text that the journal has of the entry. */
   storedText?: string;
+}
+
+/** For a dictation of the journal. Its text may be corrected while the card is on view. */
+export function voiceOfEntry({ records: { journal } }: Engine, entry: HistoryEntry): VoiceCardOptions {
+  const language = writtenIn(entry);
+  return {
+    text: () => journal.textOf(journal.find(entry.id) ?? entry),
+    historyId: entry.id,
+    storedText: entry.final_text,
+    ...(language && { language }),
+  };
 }
 
 /** Makes a voice message of a text right where that is shown, and gives what takes the card away. */

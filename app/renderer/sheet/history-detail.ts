@@ -6,7 +6,7 @@ import type { TextKey } from '../../texts';
 import type { ChoiceList } from '../engine/choices';
 import { ask } from '../kit/ask';
 import { countWords } from '../kit/count-words';
-import { writtenIn } from '../kit/languages';
+import { voiceOfEntry } from '../panels/voice-card';
 import { createCardPlace } from './card-place';
 import { diffPair, renderDiff } from './diff';
 import { fitTextBox } from './result-view';
@@ -35,23 +35,13 @@ export function createHistoryDetail(sheet: Sheet) {
   const box = () => document.querySelector<HTMLTextAreaElement>('#history-text');
   const refit = () => afterDrawing(() => fitTextBox(box()));
 
-  function voiceOptions(entry: HistoryEntry) {
-    const language = writtenIn(entry);
-    return {
-      text: () => journal.textOf(item() ?? entry),
-      historyId: entry.id,
-      storedText: entry.final_text,
-      ...(language && { language }),
-    };
-  }
-
   function open(entry: HistoryEntry) {
     id = entry.id;
     showsChanges = false;
     offered = unusualWords(entry.raw_text ?? '', dictionary.dictionaryTerms());
     words.clear();
     voiceCard.close();
-    if (entry.voice) voiceCard.open(voiceOptions(entry));
+    if (entry.voice) voiceCard.open(voiceOfEntry(engine, entry));
     redraw();
     refit();
     afterDrawing(() => document.querySelector('#history-detail')?.scrollTo(0, 0));
@@ -190,7 +180,7 @@ export function createHistoryDetail(sheet: Sheet) {
         <p class="ss">${text('historyLearning')}</p>
         <div class="line-of">
           <button id="history-copy" class="btn" @click=${() => copy(entry)}>${text(told?.key === 'copied' ? 'copiedShort' : 'historyCopy')}</button>
-          <button id="history-voice" class="btn" @click=${() => voiceCard.toggle(voiceOptions(entry))}>${text('historyVoice')}</button>
+          <button id="history-voice" class="btn" @click=${() => voiceCard.toggle(voiceOfEntry(engine, entry))}>${text('historyVoice')}</button>
           <button id="history-save" class="btn is-main" ?disabled=${isSaved || saving} @click=${() => save(entry)}>
             ${text(told?.key === 'saved' ? 'historySaved' : 'historySave')}
           </button>

@@ -1,5 +1,5 @@
 import type { HistoryEntry } from '../../../../shared/journal';
-import { writtenIn } from '../../../kit/languages';
+import { voiceOfEntry } from '../../../panels/voice-card';
 import type { U2 } from '../../u2';
 
 export type Action = 'star' | 'copy' | 'note' | 'insert' | 'voice' | 'delete';
@@ -27,15 +27,7 @@ export function createActions(u2: U2, close: () => void) {
 
     insert: (entry, control) => u2.pastePick(control, textOf(entry)),
 
-    voice(entry) {
-      const language = writtenIn(entry);
-      u2.openVoice({
-        text: () => textOf(entry),
-        historyId: entry.id,
-        storedText: entry.final_text,
-        ...(language && { language }),
-      });
-    },
+    voice: (entry) => u2.openVoice(voiceOfEntry(engine, entry)),
 
     async delete({ id }) {
       if (!(await u2.confirm(tr('Удалить эту диктовку?'), tr('Удалить')))) return;
