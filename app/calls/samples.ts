@@ -1,6 +1,3 @@
-/** Mono samples a second. */
-export const RATE = 16_000;
-
 /** Its root mean square. Heard all day long: a plain loop is ten times as fast as "reduce" here. */
 export function levelOf(sound: Float32Array): number {
   let sum = 0;

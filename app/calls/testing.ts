@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
+import { RATE } from '../shared/sound';
 import { type CutterPorts, createCutter, type Piece } from './hearing/cutter';
-import { levelOf, RATE } from './samples';
+import { levelOf } from './samples';
 
 /** In seconds. */
 export interface Word {

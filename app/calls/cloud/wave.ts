@@ -1,4 +1,4 @@
-import { RATE } from '../samples';
+import { RATE } from '../../shared/sound';
 
 const HEADER = 44;
 /** Of a voice that does not tell its own. */

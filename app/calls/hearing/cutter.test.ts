@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { RATE } from '../samples';
+import { RATE } from '../../shared/sound';
 import { startCutter } from '../testing';
 import { type CutterPorts, WINDOW } from './cutter';
 

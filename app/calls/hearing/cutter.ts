@@ -1,5 +1,6 @@
 import type { Verdict } from '../../models/hosts/second-thoughts';
-import { levelOf, RATE } from '../samples';
+import { RATE } from '../../shared/sound';
+import { levelOf } from '../samples';
 
 /** Samples that a detector of speech judges at once. */
 export const WINDOW = 512;

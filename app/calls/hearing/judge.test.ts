@@ -1,6 +1,7 @@
 import { setImmediate as immediate } from 'node:timers/promises';
 import { expect, it } from 'vitest';
-import { joinSamples, levelOf, RATE } from '../samples';
+import { RATE } from '../../shared/sound';
+import { joinSamples, levelOf } from '../samples';
 import { makeBed, startCutter } from '../testing';
 import { WINDOW } from './cutter';
 import { createJudge } from './judge';

@@ -1,6 +1,7 @@
 import { quietly } from '../../core/background';
 import type { Verdict } from '../../models/hosts/second-thoughts';
-import { changeOf, joinSamples, levelOf, RATE } from '../samples';
+import { RATE } from '../../shared/sound';
+import { changeOf, joinSamples, levelOf } from '../samples';
 import { type Cutter, DEAD_LEVEL, WINDOW } from './cutter';
 
 /** Tells of each window of 512 samples whether somebody speaks in it. */

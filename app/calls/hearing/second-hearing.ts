@@ -1,7 +1,8 @@
 import { reasonOf } from '../../core/errors';
 import { pause } from '../../core/pause';
+import { RATE } from '../../shared/sound';
 import { ask } from '../ask';
-import { joinSamples, RATE } from '../samples';
+import { joinSamples } from '../samples';
 import type { HeardPiece } from './ear-queue';
 
 /** What a stretch of lines says now that it was heard as a whole. */

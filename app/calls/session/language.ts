@@ -1,8 +1,9 @@
 import { quietly } from '../../core/background';
+import { RATE } from '../../shared/sound';
 import { baseOf, cloudInLetters, cloudSameLang } from '../hearing/letters';
 import type { PieceLine } from '../hearing/sentences';
 import { createVoter, type Voter } from '../hearing/voting';
-import { joinSamples, RATE } from '../samples';
+import { joinSamples } from '../samples';
 import type { CallsCore } from './core';
 import type { CallParts } from './parts';
 import type { CallLanguage, CallRun } from './run';

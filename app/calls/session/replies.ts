@@ -1,10 +1,10 @@
 import { quietly } from '../../core/background';
 import { pause } from '../../core/pause';
 import type { SoundProgram } from '../../platform/sound-server';
+import { RATE } from '../../shared/sound';
 import { baseOf } from '../hearing/letters';
 import { memoryFile } from '../routing/memory';
 import { createReplyMicrophone } from '../routing/reply-microphone';
-import { RATE } from '../samples';
 import type { CallsCore } from './core';
 import type { Dubbing } from './dubbing';
 import { langLabel } from './languages';

@@ -10,8 +10,8 @@ import type { MainPushes } from '../../shared/channels';
 import type { ModelTier } from '../../shared/models';
 import type { PillState } from '../../shared/pill';
 import { DEFAULT_SETTINGS, type Settings } from '../../shared/settings';
+import { RATE } from '../../shared/sound';
 import { createCalls } from '../create-calls';
-import { RATE } from '../samples';
 
 /** What a computer has, and what its models make of each piece. */
 export interface World {

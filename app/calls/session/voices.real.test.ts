@@ -5,8 +5,8 @@ import { SPEECH } from '../../../dev/desktop/sound';
 import { installedSoundServers } from '../../../dev/desktop/sound-server';
 import { run } from '../../platform/run';
 import { createSoundServer, type SoundServer } from '../../platform/sound-server';
+import { RATE } from '../../shared/sound';
 import { type Computer, startComputer, wait } from '../routing/testing';
-import { RATE } from '../samples';
 import { startCalls, VOICE_HZ } from './testing';
 
 const RAW = ['--raw', '--format=s16le', `--rate=${RATE}`, '--channels=1'];

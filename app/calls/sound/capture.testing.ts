@@ -3,7 +3,7 @@
  * without them loudness decides. Writes a line for each finished piece: its length.
  */
 import { createSoundServer } from '../../platform/sound-server';
-import { RATE } from '../samples';
+import { RATE } from '../../shared/sound';
 import { createCapture } from './capture';
 import { createDetectors } from './detector';
 

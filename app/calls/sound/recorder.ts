@@ -1,9 +1,9 @@
 import { quietly } from '../../core/background';
 import type { SoundProgram, SoundServer } from '../../platform/sound-server';
 import type { SoundSteps } from '../../platform/sound-steps';
+import { RATE } from '../../shared/sound';
 import { moveStreams } from '../routing/changes';
 import { askStreams, propertyOf } from '../routing/devices';
-import { RATE } from '../samples';
 
 export type RecorderError = '' | 'not-supported' | 'no-recorder' | 'recorder-died';
 
