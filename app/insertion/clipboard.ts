@@ -154,9 +154,13 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       await occupy(text, now);
       const [hasCome] = await Promise.all([hasArrived(now), prepare?.(now)]);
       // What somebody has copied meanwhile would be pasted in place of the text.
-      const isThere = hasCome && isSameClip((await read()) ?? now, now);
+      const found = (await read()) ?? now;
       if (written() !== now || ports.keysInUse()) continue;
-      if (isThere) return now;
+      if (hasCome && isSameClip(found, now)) {
+        // Tidied by a tool it is the tool's, and nobody would tell us when the window has fetched it.
+        if (found !== now) ports.writeOwnClipboard({ text: found });
+        return now;
+      }
       writes += 1;
     }
     return null;

@@ -19,8 +19,8 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     /** How long it takes to come to the keys. */
     busyFor: 100,
     timesTaken: null as number | null,
-    /** By the person, meanwhile. */
-    copied: '',
+    /** By the person or a tool, after our own last text. */
+    copied: null as string | null,
     touches: 0,
     keysWork: true,
     /** Chords that come just when the person presses something. */
@@ -44,7 +44,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
   };
   const focusedWindowClass = vi.fn(async () => desk.cls);
   const write = ({ text = '', formats }: ClipboardContent) => {
-    Object.assign(desk, { clip: text, formats });
+    Object.assign(desk, { clip: text, formats, copied: null });
   };
   const clipboard = createClipboardCarrier({
     readClipboardText: async () => (desk.lateAnswers-- > 0 ? null : desk.clip),
@@ -161,7 +161,7 @@ function answerLateAfter(ms: number) {
 function copyAfter(ms: number, text: string) {
   return async (desk: { clip: string | null }) => {
     await vi.advanceTimersByTimeAsync(ms);
-    desk.clip = text;
+    Object.assign(desk, { clip: text, copied: text });
   };
 }
 
@@ -193,7 +193,7 @@ it('gives the clip back, and brings the next text, only when a busy window has f
 
 it('brings the text after all when something else was pasted in its place', async () => {
   const { desk, insertion } = desktop();
-  Object.assign(desk, { timesTaken: 0, copied: 'newer' });
+  desk.timesTaken = 0;
   void insertion.insert('hello');
   await copyAfter(40, 'newer')(desk);
   await vi.runAllTimersAsync();
@@ -202,9 +202,9 @@ it('brings the text after all when something else was pasted in its place', asyn
 
 it('does not go on bringing a text that some program changes each time', async () => {
   const { desk, insertion } = desktop();
-  Object.assign(desk, { timesTaken: 0, copied: 'tidied' });
+  desk.timesTaken = 0;
   const tidying = setInterval(() => {
-    if (desk.chords.length > desk.editor.length) desk.clip = 'tidied';
+    if (desk.chords.length > desk.editor.length) Object.assign(desk, { clip: 'tidied', copied: 'tidied' });
   }, 10);
   void insertion.insert('hello');
   await vi.advanceTimersByTimeAsync(20_000);
@@ -215,17 +215,18 @@ it('does not go on bringing a text that some program changes each time', async (
 it.each([
   ['blanks', ' one  two\r\n', 'one two'],
   ['an address', 'See https://a.example/?utm_source=b&id=1 now', 'See https://a.example/?id=1 now'],
-])('brings each text once beside a tool that tidies %s', async (_name, text, tidied) => {
+])('brings each text once into a busy window beside a tool that tidies %s', async (_name, text, tidied) => {
   const { desk, insertion } = desktop();
-  Object.assign(desk, { timesTaken: 0, copied: tidied });
+  Object.assign(desk, { timesTaken: 0, busyFor: 1000 });
   const tool = setInterval(() => {
-    if (desk.clip === text) desk.clip = tidied;
+    const clip = desk.clip?.replace(text, tidied);
+    if (clip !== desk.clip) Object.assign(desk, { clip, copied: clip });
   }, 10);
   void insertion.insert(text);
-  void insertion.insert(text);
+  void insertion.insert(`${text} 2`);
   await vi.advanceTimersByTimeAsync(10_000);
   clearInterval(tool);
-  expect(desk).toMatchObject({ editor: [tidied, tidied], clip: 'mine' });
+  expect(desk).toMatchObject({ editor: [tidied, `${tidied} 2`], clip: 'mine' });
 });
 
 it.each([
