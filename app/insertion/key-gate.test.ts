@@ -1,14 +1,8 @@
 import { expect, it, vi } from 'vitest';
 import { createKeyGate } from './key-gate';
 
-it.each([
-  ['x11', { locked: false, active: false }, true],
-  ['x11', { locked: true, active: true }, false],
-  ['wayland', { locked: false, active: true }, true],
-  ['wayland', { locked: false, active: false }, false],
-])('on %s with %j keys are sent: %s', async (session, { locked, active }, areSent) => {
+it.each([true, false])('sends keys only to a screen that is open (locked: %s)', async (locked) => {
   const sendKeys = vi.fn(async () => ({ ok: true, method: 'xtest' }));
-  const ownSession = { looksLocked: async () => locked, isActive: () => active };
-  const gate = createKeyGate({ ownSession, sessionType: () => session });
-  expect([(await gate(sendKeys)).ok, sendKeys.mock.calls.length]).toEqual([areSent, areSent ? 1 : 0]);
+  const gate = createKeyGate({ looksLocked: async () => locked });
+  expect([(await gate(sendKeys)).ok, sendKeys.mock.calls.length]).toEqual([!locked, locked ? 0 : 1]);
 });

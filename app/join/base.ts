@@ -17,7 +17,7 @@ export function joinBase(launched: Launched, late: Late): Base {
   const startedAtLogin = openedAtLogin || shell.app.arguments.includes('--autostart');
   if (openedAtLogin) logger.info('opened at login: the window stays in the menu bar');
 
-  const ownSession = createOwnSession({ logger });
+  const ownSession = createOwnSession({ logger, sessionType: () => platform.sessionType() });
   const platform = createPlatform({
     logger,
     x11Input: createX11Input(),

@@ -10,7 +10,7 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
   const { logger, background, shell, platform, ownSession, settings, texts, userData, hosts } = made;
   const { account, session, apiClient, agents, calls } = made;
   const { t } = texts;
-  const gate = createKeyGate({ ownSession, sessionType: platform.sessionType });
+  const gate = createKeyGate(ownSession);
   const holdsBack = (down: KeysDown) => ownSession.isLocked() || triggers.holdsBack(down);
 
   const insertion = createInsertion({

@@ -60,7 +60,7 @@ export interface PlatformContext {
   /** Where the kernel makes a keyboard of our own, for Wayland; left out: none is made. */
   keyDevice?: string;
   /** That keyboard reaches whichever session is in front. */
-  ownSession?: Pick<OwnSession, 'isLocked' | 'isActive'>;
+  ownSession?: Pick<OwnSession, 'isLocked'>;
   /** For what is done through the desktop shell. */
   shell?: Pick<Shell, 'mac' | 'loginItem' | 'desktop'>;
 }

@@ -46,7 +46,7 @@ function adapter({
   terminalClasses = ['gnome-terminal'],
   keyboard = new Map<string, number>(),
   keyDevice = '',
-  ownSession = { isLocked: (): boolean => false, isActive: (): boolean => true },
+  ownSession = { isLocked: (): boolean => false },
 } = {}) {
   const log: string[] = [];
   const note = (message: unknown) => void log.push(String(message));
@@ -152,7 +152,7 @@ describe('sending keys', () => {
     tool('ydotool');
     const keyDevice = join(folder, 'uinput');
     let locked = false;
-    const ownSession = { isLocked: () => locked, isActive: () => true };
+    const ownSession = { isLocked: () => locked };
     const { platform } = adapter({ keyboard: GERMAN, keyDevice, ownSession });
     await platform.sendUndo();
     expect(calls()).toContain('ydotool');

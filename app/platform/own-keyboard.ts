@@ -81,8 +81,6 @@ export function createOwnKeyboard({ keyDevice: file, ownSession }: Where, codes:
     return device;
   }
 
-  const isShut = () => ownSession !== undefined && (ownSession.isLocked() || !ownSession.isActive());
-
   async function send(method: string, strokes: readonly (readonly number[])[]): Promise<InputResult> {
     const keyboard = open();
     if (keyboard === null) return { ok: false, method, error: 'no keyboard can be made' };
@@ -90,7 +88,7 @@ export function createOwnKeyboard({ keyDevice: file, ownSession }: Where, codes:
     for (const [place, stroke] of strokes.entries()) {
       if (place > 0) await pause(LETTER_MS);
       // It may have happened since the first letter.
-      if (isShut()) return { ok: false, method, error: 'the screen is locked' };
+      if (ownSession?.isLocked()) return { ok: false, method, error: 'the screen is locked' };
       try {
         // In one go: a desktop repeats a key that stays down, and this process may be busy at any moment.
         writeSync(keyboard, strokeOf(stroke));

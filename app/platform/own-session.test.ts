@@ -36,9 +36,9 @@ const signal = (message: Partial<Message>) => {
 const activeChanged = (locked: boolean) =>
   signal({ iface: 'org.gnome.ScreenSaver', member: 'ActiveChanged', body: [locked] });
 
-async function start() {
+async function start(type = 'wayland') {
   const locked = vi.fn();
-  const session = createOwnSession({ logger: { info() {} } });
+  const session = createOwnSession({ logger: { info() {} }, sessionType: () => type });
   session.onLocked(locked);
   await vi.waitFor(() => expect(desk.busses).toHaveLength(2));
   await new Promise(setImmediate);
@@ -50,19 +50,29 @@ afterEach(() => vi.unstubAllEnvs());
 
 it('hears of the lock from the desktop and from logind, and is open again when both say so', async () => {
   const { session, locked } = await start();
-  expect([session.isLocked(), session.isActive()]).toEqual([false, true]);
+  expect(session.isLocked()).toBe(false);
   activeChanged(true);
   expect(session.isLocked()).toBe(true);
   // A computer that is about to lock can be busy.
-  Object.assign(desk, { hint: true, active: false, answersAfter: 2000 });
+  Object.assign(desk, { hint: true, answersAfter: 2000 });
   signal({ member: 'PropertiesChanged' });
-  await vi.waitFor(() => expect(session.isActive()).toBe(false));
+  await new Promise(setImmediate);
   activeChanged(false);
   expect(session.isLocked()).toBe(true);
-  Object.assign(desk, { hint: false, active: true });
+  desk.hint = false;
   signal({ member: 'PropertiesChanged' });
-  await vi.waitFor(() => expect([session.isLocked(), session.isActive()]).toEqual([false, true]));
+  await vi.waitFor(() => expect(session.isLocked()).toBe(false));
   expect(locked).toHaveBeenCalledTimes(1);
+});
+
+it.each([
+  ['wayland', true],
+  // It has keys of its own.
+  ['x11', false],
+])('somebody else at the computer locks a session on %s: %s', async (type, isLocked) => {
+  desk.active = false;
+  const { session } = await start(type);
+  expect(await session.looksLocked()).toBe(isLocked);
 });
 
 it('does not stay locked when the desktop died behind its lock', async () => {

@@ -6,17 +6,21 @@ import { isRecord } from '../core/records';
 import { BusError, connect } from './dbus-lite';
 import { NO_AUTO_START, type Value } from './dbus-lite-wire';
 
+export interface OwnSessionPorts {
+  logger: Pick<Logger, 'info'>;
+  sessionType(): string;
+}
+
 /**
- * Whether the person is at their own session. Where nobody tells (no bus, no logind, another system) it is not locked, and
- * in front.
+ * Whether the person is at their own session. "Locked" is also one on Wayland that somebody else's, or a login, has taken
+ * the screen from: there, keys are read and made for the whole computer. Where nobody tells (no bus, no logind, another
+ * system) it is open.
  */
 export interface OwnSession {
   /** What the desktop has told until now. */
   isLocked(): boolean;
   /** Looks for lockers that tell nobody, too, and asks again whoever has said "locked". */
   looksLocked(): Promise<boolean>;
-  /** False while logind says that somebody else's session is on the screen, or a login. */
-  isActive(): boolean;
   /** Told each time the desktop says that it is locked. */
   onLocked(listener: () => void): () => void;
 }
@@ -32,11 +36,10 @@ const HASTY_MS = 500;
 
 type Ask = (withinMs?: number) => Promise<unknown>;
 
-export function createOwnSession({ logger }: { logger: Pick<Logger, 'info'> }): OwnSession {
+export function createOwnSession({ logger, sessionType }: OwnSessionPorts): OwnSession {
   const lockedBy = new Set<string>();
   const listeners = new Set<() => void>();
   const asks: Ask[] = [];
-  let active = true;
 
   const isLocked = () => lockedBy.size > 0;
 
@@ -87,15 +90,11 @@ export function createOwnSession({ logger }: { logger: Pick<Logger, 'info'> }): 
     }
     async function ask(withinMs?: number): Promise<void> {
       const [locked, inFront] = await Promise.all([read('LockedHint', withinMs), read('Active', withinMs)]);
-      active = inFront !== false;
-      told('logind', locked === true);
+      told('logind', locked === true || (inFront === false && sessionType() === 'wayland'));
     }
     // Anybody on this bus could send us a signal of that name, so its values are not believed.
     bus.onSignal = () => quietly(ask);
-    bus.onClose = () => {
-      active = true;
-      told('logind', false);
-    };
+    bus.onClose = () => told('logind', false);
     await bus.match(`type='signal',sender='${LOGIND}',path='${session}',interface='${PROPERTIES}'`);
     return ask;
   }
@@ -115,7 +114,6 @@ export function createOwnSession({ logger }: { logger: Pick<Logger, 'info'> }): 
       if (isLocked()) await Promise.allSettled(asks.map((ask) => ask(HASTY_MS)));
       return isLocked() || silentLockerRuns();
     },
-    isActive: () => active,
     onLocked(listener) {
       listeners.add(listener);
       return () => listeners.delete(listener);
