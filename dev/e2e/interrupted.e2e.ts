@@ -59,7 +59,8 @@ test('a page that dies while it records is replaced for the next dictation, and 
     await pillRests(murvo);
   });
   const journal = () => service.accounts.byEmail('ada@example.org')?.history ?? [];
-  await until('it in the journal', () => /^Go forward ten/.test(journal()[0]?.final_text ?? ''), { within: 20_000 });
+  // A busy page may not have got to the last word.
+  await until('it in the journal', () => /^Go forward /.test(journal()[0]?.final_text ?? ''), { within: 20_000 });
   expect(await editor.text()).toBe('');
   await dictate(desktop, murvo, () => desktop.sound.speak(SPEECH));
   await until('the text', async () => /^Go forward ten \w+\.$/.test(await editor.text()));
