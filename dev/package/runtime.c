@@ -208,10 +208,9 @@ static void serve(int alive) {
         if (pthread_create(&threads[i], NULL, answer, NULL)) errx(1, "threads");
     if (pthread_create(&ahead, NULL, read_ahead, NULL) == 0) pthread_detach(ahead);
     struct pollfd waiting = {alive, 0, 0};
-    if (poll(&waiting, 1, SETTLED_MS) == 0) {
-        malloc_trim(0);
-        while (poll(&waiting, 1, -1) < 0) continue;
-    }
+    // The start has left much memory behind.
+    for (int within = SETTLED_MS, gone; (gone = poll(&waiting, 1, within)) <= 0;)
+        if (gone == 0) malloc_trim(0), within = -1;
     detach();
     for (int i = 0; i < THREADS; i++) pthread_join(threads[i], NULL);
 }
