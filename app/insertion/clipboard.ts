@@ -9,7 +9,7 @@ const READ_TIMEOUT_MS = 300;
 const RESTORE_AFTER_MS = 1200;
 /** A program that is busy comes to its keys late, and pastes what is on the clipboard by then. */
 const TAKEN_WITHIN_MS = 10_000;
-/** Less for the next text, when that goes into another window. */
+/** Less for the next text, which may be for another window. */
 const NEXT_WITHIN_MS = 3000;
 const LONGEST_NAP_MS = 100;
 /** A busy computer may be late with the answer. */
@@ -44,8 +44,8 @@ export interface CarrierPorts {
 }
 
 export interface Delivery {
-  /** The window that gets the text, where that is known. */
-  into?(): number | undefined;
+  /** The text goes right behind the last one. */
+  follows?(): boolean;
   /** How the text is written where it goes. Asked again before the keys: something may have been typed there meanwhile. */
   written?(): string;
   /** What has to happen between the clipboard and the keys. May come twice. */
@@ -84,7 +84,6 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   let turn = Promise.resolve();
   /** What has become of the text that a window was told to paste last. */
   let fate: Promise<Fate> = Promise.resolve('taken');
-  let pastedInto: number | undefined;
 
   const timesTaken = () => ports.timesTaken().catch(() => null);
 
@@ -144,12 +143,12 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
   }
 
   /** What is on the clipboard once the keys may go; null when nothing can be put there. */
-  async function prepared(text: string, { into, written = () => text, prepare }: Delivery): Promise<string | null> {
+  async function prepared(text: string, { follows, written = () => text, prepare }: Delivery): Promise<string | null> {
     let writes = 0;
     while (writes < MOST_WRITES) {
       await handsFree();
-      // It would paste this text in place of the last one, too.
-      if (pastedInto && into?.() === pastedInto) await fate;
+      // A busy window would paste this text in place of the last one, too.
+      if (follows?.()) await fate;
       const now = written();
       await occupy(text, now);
       const [hasCome] = await Promise.all([hasArrived(now), prepare?.(now)]);
@@ -187,7 +186,6 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       const written = await prepared(text, delivery);
       if (written === null) return { written, result: NOT_TAKEN };
       const before = delivery.pastes?.() ? await timesTaken() : null;
-      pastedInto = delivery.into?.();
       const result = await delivery.sendKeys(written);
       if (result.isHeldBack) continue;
       fate = before && hasLeft(result) ? learnFate(written, before.times) : Promise.resolve('taken');

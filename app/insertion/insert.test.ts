@@ -185,10 +185,10 @@ it('keeps the text when the person copies just that right after it was pasted', 
 it('gives the clip back, and brings the next text, only when a busy window has fetched the first', async () => {
   const { desk, insertion } = desktop();
   Object.assign(desk, { busyFor: 5000, timesTaken: 0 });
-  void insertion.insert('hello');
-  void insertion.insert('there');
+  void insertion.insertDictated('Hello.');
+  void insertion.insertDictated('There.');
   await vi.runAllTimersAsync();
-  expect(desk).toMatchObject({ editor: ['hello', 'there'], clip: 'mine' });
+  expect(desk).toMatchObject({ editor: ['Hello.', ' There.'], clip: 'mine' });
 });
 
 it('brings the text after all when something else was pasted in its place', async () => {

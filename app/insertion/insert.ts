@@ -90,9 +90,13 @@ export function createTextInsertion(ports: InsertionPorts) {
     await pause(Math.max(PASTE_SETTLE_MIN_MS, PASTE_DELAY_MS - sinceKeyUp));
   }
 
+  /** When the cursor stands behind it. */
+  const lastHere = () =>
+    last?.touches === ports.touches() && last.window === platform.focusedWindow?.() ? last : null;
+
   function continues(text: string): boolean {
-    if (!last || last.touches !== ports.touches() || !needsBlank(last.text, text)) return false;
-    return last.window === platform.focusedWindow?.();
+    const before = lastHere();
+    return before !== null && needsBlank(before.text, text);
   }
 
   /** While the focus goes from one window to the other, none has it. */
@@ -129,7 +133,7 @@ export function createTextInsertion(ports: InsertionPorts) {
     }
 
     return clipboard.carry(text, {
-      into: () => platform.focusedWindow?.(),
+      follows: () => follows && lastHere() !== null,
       written,
       async prepare(now) {
         const types = mode === 'type';
