@@ -5,6 +5,7 @@ import { TICS } from './tics';
  * their order counts, and what a letter is: no decimal digit, no underscore, no mark.
  */
 const LETTER = '[\\p{L}\\p{Nl}\\p{No}]';
+const NO_LETTER = '[^\\p{L}\\p{Nl}\\p{No}]';
 const IN_WORD = '[\\p{L}\\p{N}_]';
 const STOP = '[.!?…]';
 
@@ -129,8 +130,17 @@ interface Span {
   end: number;
 }
 
-const wordsOf = (text: string) =>
-  [...text.matchAll(WORD)].map(({ 0: word, index }) => ({ word: fold(word), start: index, end: index + word.length }));
+/** No more than is compared: a long text may have a thousand broken words. */
+const WORDS_BEFORE = regex(`(?<=((?:${LETTER}+${NO_LETTER}*){0,${RESTART_ECHO}}))`, 'uy');
+const WORDS_AFTER = regex(`((?:${NO_LETTER}*${LETTER}+){0,${RESTART_ECHO + 1}})`, 'uy');
+
+function partAt(place: number, text: string, part: RegExp): string {
+  part.lastIndex = place;
+  return part.exec(text)?.[1] ?? '';
+}
+
+const wordsOf = (part: string, start: number) =>
+  [...part.matchAll(WORD)].map(({ 0: word, index }) => ({ word: fold(word), start: start + index }));
 
 function isWhole(word: string, fragment: string): boolean {
   return word.startsWith(fragment) || (fragment.length >= LONG_FRAGMENT && word.startsWith(fragment.slice(0, -1)));
@@ -138,9 +148,10 @@ function isWhole(word: string, fragment: string): boolean {
 
 /** What the speaker took back: the broken word, and the words before it that were said again with the whole one. */
 function restartAfter(text: string, fragment: string, cutOff: Span): Span | null {
-  const before = wordsOf(text.slice(0, cutOff.start)).slice(-RESTART_ECHO);
-  const rest = text.slice(cutOff.end);
-  const after = wordsOf(rest.slice(0, endOfSentence(rest))).slice(0, RESTART_ECHO + 1);
+  const partBefore = partAt(cutOff.start, text, WORDS_BEFORE);
+  const before = wordsOf(partBefore, cutOff.start - partBefore.length);
+  const [partAfter = ''] = partAt(cutOff.end, text, WORDS_AFTER).split(SENTENCE_STOP, 1);
+  const after = wordsOf(partAfter, cutOff.end);
   const [next] = after;
   if (!next) return null;
   for (let echo = Math.min(before.length, after.length - 1); echo >= 0; echo--) {
@@ -148,14 +159,9 @@ function restartAfter(text: string, fragment: string, cutOff: Span): Span | null
     const start = lead[0]?.start ?? cutOff.start;
     if (SENTENCE_STOP.test(text.slice(start, cutOff.start))) continue;
     if (lead.some(({ word }, at) => word !== after[at]?.word)) continue;
-    if (isWhole(after[echo]?.word ?? '', fold(fragment))) return { start, end: cutOff.end + next.start };
+    if (isWhole(after[echo]?.word ?? '', fold(fragment))) return { start, end: next.start };
   }
   return null;
-}
-
-function endOfSentence(text: string): number {
-  const stop = text.search(SENTENCE_STOP);
-  return stop < 0 ? text.length : stop;
 }
 
 function dropSpan(text: string, { start, end }: Span): string {
