@@ -62,6 +62,7 @@ export function createTranslator({
       const [card] = cards.sort((one, other) => memoryOf(other) - memoryOf(one));
       gpuName = card?.deviceName ?? '';
       gpu = card !== undefined && memoryOf(card) >= MIN_GPU_BYTES;
+      if (!gpu) log('no graphics card for it (none is large enough)');
     } catch (failure) {
       gpu = false;
       log(`no graphics card for it (${reasonOf(failure)})`);
