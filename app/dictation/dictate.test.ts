@@ -390,14 +390,30 @@ describe('a final answer', () => {
     await pass(500);
     await (await say(rig)).reply;
     expect(rig.hud()).toMatchObject({ state: 'error', kept: false });
-    await pass(4000);
+    await pass(8000);
     expect(rig.hud()).toMatchObject({ ...asks, error: 'hudEarlierRecording' });
     rig.world.email = 'bob@example.org';
     await pass(100_000);
     expect(rig.hud()).toEqual({ state: 'idle' });
     rig.world.email = 'ada@example.org';
-    await pass(1000);
+    await pass(5000);
     expect(rig.hud()).toMatchObject(asks);
+  });
+
+  it('that left the recording to the person is not asked about between two sentences, nor under a hand', async () => {
+    const { rig } = start([new ApiError(503, 'busy'), words('One'), words('Two'), words('Three')]);
+    const offers = () => rig.pill.filter(({ kept }) => kept).length;
+    for (let sentence = 0; sentence < 4; sentence++) {
+      await (await say(rig)).reply;
+      await pass(5000);
+    }
+    expect(offers()).toBe(1);
+    rig.world.isPillUnderHand = true;
+    await pass(100_000);
+    expect(offers()).toBe(1);
+    rig.world.isPillUnderHand = false;
+    await pass(5000);
+    expect(offers()).toBe(2);
   });
 
   it('that left the recording to the person does not follow every sentence of somebody who leaves it alone', async () => {

@@ -2,6 +2,7 @@ import type { Logger } from '../core/logger';
 import type { PasteOutcome } from '../insertion/auto-paste';
 import type { HistoryFacts } from '../insertion/history-apps';
 import { HUD_CHIP_MS, HUD_FAILURE_MS, type PillExtras, type PillState } from '../shared/pill';
+import { createRetryOffer } from './retry-offer';
 import type { Take, Takes } from './take';
 import { until } from './until';
 
@@ -43,6 +44,8 @@ export interface OutcomePorts {
   pill: {
     sendHud<State extends PillState>(state: State, extra?: PillExtras[State]): void;
     hudLastState(): PillState;
+    /** Somebody points at it, and may be about to press. */
+    isUnderHand(): boolean;
     clearHudDoneTimer(): void;
     /** Sends a "done" pill to rest, unless a hand is on it. */
     armHudDoneTimer(ms: number): void;
@@ -63,17 +66,10 @@ export interface OutcomePorts {
 
 export type Outcome = ReturnType<typeof createOutcome>;
 
-const KEPT_MS = 60_000;
-const OFFERED_AT_MOST = 2;
-/** What an offer waits for may take hours. */
-const SELDOM_MS = 1000;
 const HUD_NOTICE_MS = 5200;
 
 /** At rest the pill shows what else there is to see. */
 const AT_REST: readonly PillState[] = ['idle', 'agent', 'calls'];
-
-/** An agent's card takes the pill back with everything that the agent does. */
-const FREE: readonly PillState[] = ['idle', 'calls'];
 
 /** What it shows of a reply. */
 const REPLYING: readonly PillState[] = ['recording', 'processing', 'notice'];
@@ -84,8 +80,6 @@ export function createOutcome(ports: OutcomePorts) {
   let line: NodeJS.Timeout | undefined;
   /** A failure without a recording, which nobody was told of yet. */
   let heldBack: object | null = null;
-  /** Only the newest goes on. */
-  let offers = 0;
   let lastWritten = 0;
 
   function rest(): void {
@@ -98,61 +92,36 @@ export function createOutcome(ports: OutcomePorts) {
     else pill.sendHud('idle');
   }
 
-  /** Says something for a while. */
-  function say<State extends 'error' | 'notice'>(state: State, extra: PillExtras[State], ms: number): void {
+  /** Says something for a while. Gives whether it still stands there. */
+  function say<State extends 'error' | 'notice'>(state: State, extra: PillExtras[State], ms: number): () => boolean {
     clearTimeout(line);
     pill.sendHud(state, extra);
-    line = setTimeout(() => {
+    const mine = setTimeout(() => {
       if (pill.hudLastState() === state) rest();
     }, ms);
-  }
-
-  function showFailure(error: string): void {
-    heldBack = null;
-    say('error', { error, kept: false }, HUD_FAILURE_MS);
+    line = mine;
+    return () => line === mine && pill.hudLastState() === state;
   }
 
   /** While somebody speaks, the pill says that they are heard. */
+  const isFree = (states = AT_REST) => !takes.isBusy() && !pill.isUnderHand() && states.includes(pill.hudLastState());
+  const offerRetry = createRetryOffer({ ...ports, say, rest, isFree: (states) => !heldBack && isFree(states) });
+
+  const showFailure = (error: string) => say('error', { error, kept: false }, HUD_FAILURE_MS);
+
   async function showLater(error: string): Promise<void> {
     const mine = { error };
     heldBack = mine;
-    await until(() => !takes.isBusy() && AT_REST.includes(pill.hudLastState()));
+    await until(() => isFree());
     if (heldBack === mine) showFailure(error);
   }
 
-  /**
-   * Asks whether to send a recording that waits for the person's word. What cuts that short only puts it off. Nobody can
-   * close it, so one that was left alone comes back once, after the next dictation, and then in the next run.
-   */
-  async function offer(error: string, keptId: string, isShown: boolean): Promise<void> {
-    const mine = ++offers;
-    const isOver = () => mine !== offers || !ports.waitsForRetry(keptId);
-    const isTheirs = () => ports.keptForRetry() === keptId;
-    const isFree = () => isTheirs() && !heldBack && !takes.isBusy() && FREE.includes(pill.hudLastState());
+  function tellFailure({ error = '', keptId }: Failed, isShown: boolean): void {
+    const words = error || t('hudFailed');
     if (isShown) heldBack = null;
-    else await until(() => isOver() || isFree(), SELDOM_MS);
-
-    const first = isShown ? takes.newest() : 0;
-    for (let timesLeft = 0; !isOver(); ) {
-      const newest = takes.newest();
-      const since = Date.now();
-      // Behind a sentence that went well "Didn't work" would speak of that one.
-      say('error', { error: newest > first ? t('hudEarlierRecording') : error, kept: true }, KEPT_MS);
-      const shown = line;
-      const stands = () => line === shown && pill.hudLastState() === 'error';
-      await until(() => !stands() || !isTheirs());
-      if (stands()) rest();
-      const isLeft = Date.now() - since >= KEPT_MS;
-      if (isLeft && ++timesLeft === OFFERED_AT_MOST) return;
-      await until(() => isOver() || (isFree() && (!isLeft || takes.newest() > newest)), SELDOM_MS);
-    }
-  }
-
-  function tellFailure(failure: Failed, isShown: boolean): void {
-    const error = failure.error || t('hudFailed');
-    if (failure.keptId) void offer(error, failure.keptId, isShown);
-    else if (isShown) showFailure(error);
-    else void showLater(error);
+    if (keptId) void offerRetry(words, keptId, isShown);
+    else if (isShown) showFailure(words);
+    else void showLater(words);
   }
 
   function showText({ dictation: { text, historyId }, paste, degraded }: Written, ms: number) {
@@ -177,9 +146,8 @@ export function createOutcome(ports: OutcomePorts) {
 
   /** The text has taken the place of what the person had copied. */
   async function showLeft(ending: Written, ms: number): Promise<void> {
-    const isFree = () => !takes.isBusy() && AT_REST.includes(pill.hudLastState());
     do {
-      await until(isFree);
+      await until(() => isFree());
       if (!(await ports.isOnClipboard(ending.dictation.text))) return;
     } while (!isFree());
     showText(ending, ms);
@@ -227,7 +195,7 @@ export function createOutcome(ports: OutcomePorts) {
 
     /** Of an earlier run: shown when nobody dictates. */
     offerRetry(keptId: string): void {
-      void offer(t('hudEarlierRecording'), keptId, false);
+      void offerRetry(t('hudEarlierRecording'), keptId, false);
     },
 
     /** Nothing was said, or it was thrown away: an older take may be waited for again. */

@@ -169,7 +169,7 @@ export function createRecording(ports: RecordingPorts) {
       return quietly(ownSession.looksLocked);
     }
     if (stateForSpeech() !== 'main') return;
-    if (pill.dictationMuted()) return outcome.say('notice', { notice: t('hudMicOff') }, MIC_OFF_MS);
+    if (pill.dictationMuted()) return void outcome.say('notice', { notice: t('hudMicOff') }, MIC_OFF_MS);
     // The page hands an earlier take over by itself when the next one starts.
     clearHandover();
     const take = takes.begin(ports.owner());
@@ -185,7 +185,7 @@ export function createRecording(ports: RecordingPorts) {
       if (!isUp) {
         close();
         logger.warn('recording aborted: no window to record with');
-        return outcome.say('error', { error: t('hudFailed') }, HUD_FAILURE_MS);
+        return void outcome.say('error', { error: t('hudFailed') }, HUD_FAILURE_MS);
       }
       take.pressedAt = Date.now();
       take.startedAt = take.pressedAt;

@@ -42,6 +42,7 @@ interface World {
   state: AccountState;
   settings: Settings;
   muted: boolean;
+  isPillUnderHand: boolean;
   trigger: RecordingTrigger | null;
   /** The main window's page: there, away (no window at all) or dead. */
   page: 'ready' | 'loading' | 'none' | 'dead';
@@ -67,6 +68,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     state: 'main',
     settings: { ...DEFAULT_SETTINGS, apiBaseUrl: 'http://service' },
     muted: false,
+    isPillUnderHand: false,
     trigger: null,
     page: 'ready',
     reachable: true,
@@ -161,6 +163,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
       sendHud,
       hudLastState: () => (pill.at(-1)?.state ?? 'idle') as ReturnType<DictationPorts['pill']['hudLastState']>,
       clearHudDoneTimer: () => clearTimeout(doneTimer),
+      isUnderHand: () => world.isPillUnderHand,
       armHudDoneTimer: (ms) => {
         doneTimer = setTimeout(() => sendHud('idle'), ms);
       },

@@ -87,6 +87,7 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
       },
       hudLastState: () => late().pill.hudLastState(),
       clearHudDoneTimer: () => late().pill.clearHudDoneTimer(),
+      isUnderHand: () => late().pill.isUnderHand(),
       armHudDoneTimer: (ms) => late().pill.armHudDoneTimer(ms),
       dictationMuted: () => late().pill.dictationMuted(),
       hudLevel: (bars) => late().pill.hudLevel(bars),

@@ -94,6 +94,7 @@ export function createPill(ports: PillPorts) {
     sendHud: states.sendHud,
     hudLastState: states.hudLastState,
     dictationMuted: states.dictationMuted,
+    isUnderHand: visibility.isUnderHand,
     clearHudDoneTimer: visibility.clearHudDoneTimer,
     armHudDoneTimer: visibility.armHudDoneTimer,
     applyHudVisibility: visibility.applyHudVisibility,

@@ -47,6 +47,7 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
   let pillHideTimer: NodeJS.Timeout | undefined;
   let hudDoneTimer: NodeJS.Timeout | undefined;
   let isHandOnPill = false;
+  let isCardOpen = false;
   let processingWatchdog: NodeJS.Timeout | undefined;
 
   const hudRestsOnScreen = () =>
@@ -113,13 +114,15 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
     hudShow();
   }
 
+  /** The page may miss that the pointer leaves, and the pointer's place may be an old one. */
+  const isUnderHand = () => isHandOnPill && window.isUnderPointer();
+
   const clearHudDoneTimer = () => clearTimeout(hudDoneTimer);
 
   function armHudDoneTimer(ms: number): void {
     clearHudDoneTimer();
     hudDoneTimer = setTimeout(() => {
-      // The page may miss that the pointer leaves, and the pointer's place may be an old one.
-      if (isHandOnPill && window.isUnderPointer()) armHudDoneTimer(ms);
+      if (isUnderHand() && !isCardOpen) armHudDoneTimer(ms);
       else sendHud('idle');
     }, ms);
   }
@@ -158,13 +161,15 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
     renewAtRest(): void {
       if (LASTING.includes(hudLastState()) && hudVisible()) states.renew();
     },
+    isUnderHand,
     clearHudDoneTimer,
     /** Takes a "done" pill to rest, but not from under the pointer. */
     armHudDoneTimer,
 
     /** `card`: a card is open, which counts its time by itself. */
     hover({ over, card, chip }: Record<'over' | 'card' | 'chip', boolean>): void {
-      isHandOnPill = over && !card;
+      isHandOnPill = over;
+      isCardOpen = card;
       if (card && hudVisible()) clearHudDoneTimer();
       else if (!over && hudLastState() === 'done') armHudDoneTimer(chip ? HUD_CHIP_MS : HUD_DONE_MS);
     },

@@ -85,7 +85,10 @@ export function createHub({ call, frame, words, chips, result }: HubPorts) {
   }
 
   function closeHub(): void {
-    if (frame.state() === 'hub') frame.go(frame.isUnderPointer() ? 'hover' : 'idle');
+    if (frame.state() !== 'hub') return;
+    const over = frame.isUnderPointer();
+    frame.go(over ? 'hover' : 'idle');
+    void call('hover', { over, card: false, chip: false });
   }
 
   function left(): void {
