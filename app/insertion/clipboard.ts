@@ -6,14 +6,14 @@ import type { HeldClip } from './clip-host';
 import { isSameClip } from './same-clip';
 
 const READ_TIMEOUT_MS = 300;
+/** A busy computer answers late, and a copy of the person's is at stake. */
+const PATIENT_MS = 1500;
 const RESTORE_AFTER_MS = 1200;
 /** A program that is busy comes to its keys late, and pastes what is on the clipboard by then. */
 const TAKEN_WITHIN_MS = 10_000;
 /** Less for the next text, which may be for another window. */
 const NEXT_WITHIN_MS = 3000;
 const LONGEST_NAP_MS = 100;
-/** A busy computer may be late with the answer. */
-const MOST_READS = 5;
 const ARRIVAL_CHECKS = 15;
 const ARRIVAL_PAUSE_MS = 20;
 /** Together they outlast the restart of a window host that died. */
@@ -102,7 +102,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     }
   }
 
-  const read = () => ports.readClipboardText(READ_TIMEOUT_MS).catch(() => null);
+  const read = (withinMs = READ_TIMEOUT_MS) => ports.readClipboardText(withinMs).catch(() => null);
 
   /** The first key of a recording may have become the recording itself meanwhile. */
   async function handsFree(): Promise<void> {
@@ -111,8 +111,9 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
 
   /** `taken` has not been given back yet. */
   async function personsClip(taken: typeof due): Promise<PersonsClip | null> {
-    const end = Date.now() + READ_TIMEOUT_MS;
-    const text = await read();
+    const withinMs = taken ? PATIENT_MS : READ_TIMEOUT_MS;
+    const end = Date.now() + withinMs;
+    const text = await read(withinMs);
     if (taken && text !== null && isSameClip(text, taken.text)) return taken.before;
     const held = await ports.holdClip(end - Date.now()).catch(() => null);
     if (held) return { text: text ?? '', held };
@@ -205,8 +206,7 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       if (due !== mine) return;
       const { text, held } = mine.before;
       const before = (await held?.()) ?? { text };
-      let found = await read();
-      for (let reads = 1; found === null && reads < MOST_READS; reads++) found = await read();
+      const found = await read(PATIENT_MS);
       if (due !== mine) return;
       // Anything else there is a newer copy of the person's.
       if (found !== null && isSameClip(found, mine.text)) {

@@ -29,8 +29,8 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     held: null as Promise<void> | null,
     /** What the clip is beside its text. */
     formats: undefined as ClipboardContent['formats'],
-    /** Reads that come to nothing. */
-    lateAnswers: 0,
+    /** Whoever waits no longer than this does not learn what is on the clipboard. */
+    silentFor: 0,
   };
   const send = async (keys: string) => {
     if (!desk.keysWork) return { ok: false, method: 'none', error: 'no way' };
@@ -47,7 +47,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     Object.assign(desk, { clip: text, formats, copied: null });
   };
   const clipboard = createClipboardCarrier({
-    readClipboardText: async () => (desk.lateAnswers-- > 0 ? null : desk.clip),
+    readClipboardText: async (withinMs) => (withinMs < desk.silentFor ? null : desk.clip),
     async wakeReader() {},
     timesTaken: async () =>
       desk.timesTaken === null ? null : { times: desk.timesTaken, isOurs: desk.clip !== desk.copied },
@@ -125,7 +125,6 @@ it('asks what it pastes into at the key-up, and again when that is long ago or t
 it.each([
   ['gives the clip back', {}, async () => {}, 'mine'],
   ['gives an empty clip back', { clip: '' }, async () => {}, ''],
-  ['gives the clip back when it answers late', {}, answerLateAfter(500), 'mine'],
   ['keeps what was copied meanwhile', {}, copyAfter(500, 'newer'), 'newer'],
   ['leaves the text when asked to', { restoreClipboard: false }, async () => {}, 'hello'],
   ['leaves the text in copy mode', { insertMode: 'copy' }, async () => {}, 'hello'],
@@ -151,19 +150,22 @@ it.each([
   expect(desk).toMatchObject({ editor: ['one', 'two'], clip, formats });
 });
 
-function answerLateAfter(ms: number) {
-  return async (desk: { lateAnswers: number }) => {
-    await vi.advanceTimersByTimeAsync(ms);
-    desk.lateAnswers = 2;
-  };
-}
-
 function copyAfter(ms: number, text: string) {
   return async (desk: { clip: string | null }) => {
     await vi.advanceTimersByTimeAsync(ms);
     Object.assign(desk, { clip: text, copied: text });
   };
 }
+
+it('gives the newest clip back on a busy computer, too', async () => {
+  const { desk, insertion } = desktop();
+  void insertion.insert('one');
+  await copyAfter(500, 'newer')(desk);
+  desk.silentFor = 1000;
+  void insertion.insert('two');
+  await vi.runAllTimersAsync();
+  expect(desk).toMatchObject({ editor: ['one', 'two'], clip: 'newer' });
+});
 
 it('chooses the keys by the program in front where nobody tells a class', async () => {
   const { desk, insertion } = desktop();
