@@ -2,7 +2,7 @@ import { PASTE_DELAY_MS, PASTE_SETTLE_MIN_MS } from '../core/constants';
 import { pause } from '../core/pause';
 import type { InputResult, PlatformAdapter } from '../platform/contract';
 import { PASTE_SELECTION } from '../platform/paste-chord';
-import type { ClipboardCarrier } from './clipboard';
+import type { ClipboardCarrier, Delivery } from './clipboard';
 import { needsBlank } from './continuation';
 
 const PASTE_TARGET_FRESH_MS = 2500;
@@ -107,55 +107,48 @@ export function createTextInsertion(ports: InsertionPorts) {
     return wouldBe();
   }
 
-  /** Whatever the mode and the outcome, the text is on the clipboard afterwards or has been inserted. */
-  async function bring(text: string, author: Author): Promise<InputResult> {
-    if (!text.trim()) return { ok: true, method: 'noop' };
-    const mode = settings().insertMode;
-    if (mode === 'copy') {
-      await clipboard.leave(text);
-      return { ok: true, method: 'clipboard' };
-    }
+  /** One text on its way, and the keys that bring it. */
+  function deliveryOf(text: string, author: Author, types: boolean): Delivery {
     const follows = author !== 'window';
     let front: Front | null = null;
-    /** Empty: the text is typed. */
-    let chord = '';
+    /** Empty: the text is typed. Typed into a terminal, each line would be a command of its own. */
+    const chord = () => (front && (!types || front.runsLines) ? front.chord : '');
 
-    function written(): string {
-      if (author !== 'person' && front?.runsLines && ENDS_LINE.test(text)) return text.trimEnd();
-      return follows && continues(text) ? ` ${text}` : text;
-    }
-
-    async function press(now: string): Promise<InputResult> {
-      if (!chord) return platform.typeText(now);
-      const result = await platform.sendChord(chord, front?.hasMoved);
-      if (result.ok) pastedAt = Date.now();
-      return result;
-    }
-
-    return clipboard.carry(text, {
+    return {
       follows: () => follows && lastHere() !== null,
-      written,
-      async prepare(now) {
-        const types = mode === 'type';
-        front = types && !LINE_END.test(text) ? null : await lookInFront();
-        // Typed, each line would be a command of its own.
-        chord = front && (!types || front.runsLines) ? front.chord : '';
-        if (!chord) return;
-        if (chord === PASTE_SELECTION) await ports.writeSelection(now);
+      written() {
+        if (author !== 'person' && front?.runsLines && ENDS_LINE.test(text)) return text.trimEnd();
+        return follows && continues(text) ? ` ${text}` : text;
+      },
+      async prepare(written) {
+        if (types && !LINE_END.test(text)) return;
+        front = await lookInFront();
+        if (!chord()) return;
+        if (chord() === PASTE_SELECTION) await ports.writeSelection(written);
         await settle();
       },
-      pastes: () => chord !== '' && chord !== PASTE_SELECTION,
-      async sendKeys(now) {
+      pastes: () => chord() !== '' && chord() !== PASTE_SELECTION,
+      async sendKeys(written) {
         // Asked now: the person may have gone elsewhere while the text waited for its turn.
         if (follows && (await isLost())) return { ok: true, method: 'clipboard' };
         if (front?.hasMoved()) return { ok: false, method: 'none', isHeldBack: true };
         const touches = ports.touches();
-        const result = await press(now);
+        const result = await (chord() ? platform.sendChord(chord(), front?.hasMoved) : platform.typeText(written));
+        if (result.ok && chord()) pastedAt = Date.now();
         const window = platform.focusedWindow?.();
         last = result.ok && follows && window ? { text, window, touches } : null;
         return result;
       },
-    });
+    };
+  }
+
+  /** Whatever the mode and the outcome, the text is on the clipboard afterwards or has been inserted. */
+  async function bring(text: string, author: Author): Promise<InputResult> {
+    if (!text.trim()) return { ok: true, method: 'noop' };
+    const mode = settings().insertMode;
+    if (mode !== 'copy') return clipboard.carry(text, deliveryOf(text, author, mode === 'type'));
+    await clipboard.leave(text);
+    return { ok: true, method: 'clipboard' };
   }
 
   return {

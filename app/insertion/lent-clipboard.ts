@@ -1,0 +1,120 @@
+import { pause } from '../core/pause';
+import type { ClipboardContent } from '../shell/contract';
+import type { HeldClip } from './clip-host';
+import { isSameClip } from './same-clip';
+
+const READ_TIMEOUT_MS = 300;
+/** A busy computer answers late, and a copy of the person's is at stake. */
+const PATIENT_MS = 1500;
+const RESTORE_AFTER_MS = 1200;
+const ARRIVAL_CHECKS = 15;
+const ARRIVAL_PAUSE_MS = 20;
+
+export interface LentClipboardPorts {
+  /** Before it is asked within a time limit. */
+  wakeReader(): Promise<void>;
+  /** Null: the owner did not answer in time, or not with the whole text. */
+  readClipboardText(timeoutMs: number): Promise<string | null>;
+  /** Keeps what is there in all its forms. Null: only its text can be had, or nothing. */
+  holdClip(timeoutMs: number): Promise<HeldClip | null>;
+  /** The program's own write, which the clipboard watch passes by. */
+  writeOwnClipboard(content: ClipboardContent): void;
+  settings(): { readonly restoreClipboard: boolean };
+}
+
+interface PersonsClip {
+  text: string;
+  held?: HeldClip;
+}
+
+/** The person's clipboard, which carries our texts for a moment and is given back with the clip that was there. */
+export function createLentClipboard(ports: LentClipboardPorts) {
+  /** The person's clip, and the text of ours that stands in its place until it is given back. */
+  let due: { text: string; before: PersonsClip } | null = null;
+
+  const read = (withinMs = READ_TIMEOUT_MS) => ports.readClipboardText(withinMs).catch(() => null);
+
+  /** One that does not answer is believed to. */
+  async function seemsToHold(text: string): Promise<boolean> {
+    const found = await read();
+    return found === null || isSameClip(found, text);
+  }
+
+  /** Another process writes the clipboard. Were it late, the person's own clip would be pasted in place of the text. */
+  async function hasArrived(text: string): Promise<boolean> {
+    for (let check = 0; check < ARRIVAL_CHECKS; check++) {
+      if (await seemsToHold(text)) return true;
+      await pause(ARRIVAL_PAUSE_MS);
+    }
+    return false;
+  }
+
+  /** `taken` has not been given back yet. */
+  async function personsClip(taken: typeof due): Promise<PersonsClip | null> {
+    await ports.wakeReader();
+    const withinMs = taken ? PATIENT_MS : READ_TIMEOUT_MS;
+    const end = Date.now() + withinMs;
+    const text = await read(withinMs);
+    if (taken && text !== null && isSameClip(text, taken.text)) return taken.before;
+    const held = await ports.holdClip(end - Date.now()).catch(() => null);
+    if (held) return { text: text ?? '', held };
+    // A clipboard that is empty or silent now holds nothing newer of theirs.
+    if (!text && taken) return taken.before;
+    return text === null ? null : { text };
+  }
+
+  async function giveBack(mine: NonNullable<typeof due>): Promise<void> {
+    const { text, held } = mine.before;
+    const before = (await held?.()) ?? { text };
+    const found = await read(PATIENT_MS);
+    if (due !== mine) return;
+    // Anything else there is a newer copy of the person's.
+    if (found !== null && isSameClip(found, mine.text)) {
+      ports.writeOwnClipboard(before);
+      // Until then the next insertion would find our text and take it for theirs.
+      await hasArrived(text);
+    }
+    if (due === mine) due = null;
+  }
+
+  return {
+    seemsToHold,
+    hasArrived,
+    holds: async (text: string) => isSameClip((await read()) ?? '', text),
+
+    /** `written` is there until it is pasted; without a clip of the person's, `text` is what it leaves behind. */
+    async write(text: string, written: string): Promise<void> {
+      const taken = due;
+      due = null;
+      const before = ports.settings().restoreClipboard ? await personsClip(taken) : null;
+      ports.writeOwnClipboard({ text: written });
+      if (before) due = { text: written, before };
+      else if (written !== text) due = { text: written, before: { text } };
+    },
+
+    /**
+     * Whether the text is still there. Tidied by a tool it is the tool's, and nobody would tell us when the window has
+     * fetched it: then it is written again.
+     */
+    async claim(text: string): Promise<boolean> {
+      const found = (await read()) ?? text;
+      if (!isSameClip(found, text)) return false;
+      if (found !== text) ports.writeOwnClipboard({ text: found });
+      return true;
+    },
+
+    /** What is there stays. */
+    keep(): void {
+      due = null;
+    },
+
+    /** Once the window has fetched the text. */
+    giveBackAfter(fetched: Promise<unknown>): void {
+      const mine = due;
+      if (!mine) return;
+      void Promise.all([pause(RESTORE_AFTER_MS), fetched]).then(() => {
+        if (due === mine) return giveBack(mine);
+      });
+    },
+  };
+}
