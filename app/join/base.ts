@@ -17,14 +17,12 @@ export function joinBase(launched: Launched, late: Late): Base {
   const startedAtLogin = openedAtLogin || shell.app.arguments.includes('--autostart');
   if (openedAtLogin) logger.info('opened at login: the window stays in the menu bar');
 
-  const ownSession = createOwnSession({ logger, sessionType: () => platform.sessionType() });
   const platform = createPlatform({
     logger,
     x11Input: createX11Input(),
     settings: () => settings.current(),
     appDir: program,
     launch: shell.app.command,
-    ownSession,
     // Tests have no such device, or must not press its keys.
     keyDevice: process.env.MURVO_KEY_DEVICE || '/dev/uinput',
     shell,
@@ -67,7 +65,7 @@ export function joinBase(launched: Launched, late: Late): Base {
     hosts: path.join(program, 'hosts'),
     startedAtLogin: () => startedAtLogin,
     platform,
-    ownSession,
+    ownSession: createOwnSession({ logger, sessionType: platform.sessionType }),
     store,
     settings,
     tidyAtRest: createRest({ isBusy: () => late().pill.hudLastState() !== 'idle', tidy: shell.app.tidy }),

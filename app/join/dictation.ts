@@ -11,7 +11,7 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
   const { account, session, apiClient, agents, calls } = made;
   const { t } = texts;
   const gate = createKeyGate(ownSession);
-  const holdsBack = (down: KeysDown) => ownSession.isLocked() || triggers.holdsBack(down);
+  const holdsBack = (down: KeysDown) => gate.isShut() || triggers.holdsBack(down);
 
   const insertion = createInsertion({
     logger,
@@ -21,13 +21,13 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     platform: {
       ...platform,
       sendChord: (chord, hasMoved = () => false) =>
-        gate(() =>
+        gate.pass(() =>
           triggers.pastShortcut(chord, () => platform.sendChord(chord, (down) => holdsBack(down) || hasMoved(down))),
         ),
-      sendUndo: () => gate(() => triggers.sendKeys(platform.sendUndo)),
+      sendUndo: () => gate.pass(() => triggers.sendKeys(platform.sendUndo)),
       typeText(text) {
         const type = () => triggers.sendKeys(() => platform.typeText(text, holdsBack));
-        return gate(() => (/[\r\n]/.test(text) ? dictation.recording.pastEnter(type) : type()));
+        return gate.pass(() => (/[\r\n]/.test(text) ? dictation.recording.pastEnter(type) : type()));
       },
     },
     settings: settings.current,

@@ -1,7 +1,6 @@
 /** How every difference between the operating systems looks to the rest of the program. */
 
 import type { Shell, ShellWindow } from '../shell/contract';
-import type { OwnSession } from './own-session';
 
 export type PlatformId = 'linux' | 'darwin' | 'win32';
 
@@ -59,8 +58,6 @@ export interface PlatformContext {
   launch?: readonly string[];
   /** Where the kernel makes a keyboard of our own, for Wayland; left out: none is made. */
   keyDevice?: string;
-  /** That keyboard reaches whichever session is in front. */
-  ownSession?: Pick<OwnSession, 'isLocked'>;
   /** For what is done through the desktop shell. */
   shell?: Pick<Shell, 'mac' | 'loginItem' | 'desktop'>;
 }

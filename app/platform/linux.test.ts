@@ -46,7 +46,6 @@ function adapter({
   terminalClasses = ['gnome-terminal'],
   keyboard = new Map<string, number>(),
   keyDevice = '',
-  ownSession = { isLocked: (): boolean => false },
 } = {}) {
   const log: string[] = [];
   const note = (message: unknown) => void log.push(String(message));
@@ -56,7 +55,6 @@ function adapter({
     appDir: folder,
     launch: [join(folder, 'murvo')],
     keyDevice,
-    ownSession,
     x11Input: {
       UNDO_CHORD: 'ctrl+z',
       available: () => keys.ok,
@@ -152,8 +150,7 @@ describe('sending keys', () => {
     tool('ydotool');
     const keyDevice = join(folder, 'uinput');
     let locked = false;
-    const ownSession = { isLocked: () => locked };
-    const { platform } = adapter({ keyboard: GERMAN, keyDevice, ownSession });
+    const { platform } = adapter({ keyboard: GERMAN, keyDevice });
     await platform.sendUndo();
     expect(calls()).toContain('ydotool');
     writeFileSync(keyDevice, '');
@@ -161,7 +158,7 @@ describe('sending keys', () => {
     expect(await platform.sendUndo()).toEqual({ ok: true, method: 'ydotool' });
     expect(await platform.typeText('z')).toMatchObject({ ok: false, method: 'ydotool-type' });
     expect(await platform.typeText('Oo\n')).toEqual({ ok: true, method: 'ydotool-type' });
-    const typed = platform.typeText('oooo');
+    const typed = platform.typeText('oooo', () => locked);
     locked = true;
     expect(await typed).toMatchObject({ ok: false, error: 'the screen is locked' });
     const events = readFileSync(keyDevice);

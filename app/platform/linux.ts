@@ -26,7 +26,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
   const { logger, x11Input } = ctx;
   const codes = createKeyCodes(x11Input);
   const ydotool = createYdotool(codes);
-  const ownKeyboard = createOwnKeyboard(ctx, codes);
+  const ownKeyboard = createOwnKeyboard(ctx.keyDevice, codes);
   let classNameMissing = false;
   let soundPlayer: string | undefined;
 
@@ -38,7 +38,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
 
   /** Below the desktop, which asks no program whose keys they are. */
   async function sendBelow(
-    send: (keys: Pick<typeof ydotool, 'press' | 'type'>) => Promise<InputResult>,
+    send: (keys: typeof ownKeyboard | typeof ydotool) => Promise<InputResult>,
   ): Promise<InputResult | null> {
     const keys = usesOwnKeyboard() ? ownKeyboard : ydotool;
     if (keys === ydotool && !ydotool.isThere()) return null;
@@ -118,7 +118,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       // It types a line feed as a key of that name, which most programs ignore.
       return sendWith('xdotool-type', 'xdotool', args, { input: text.replace(/\r?\n/g, '\r'), timeoutMs });
     }
-    const sent = await sendBelow((keys) => keys.type(text, timeoutMs));
+    const sent = await sendBelow((keys) => keys.type(text, { timeoutMs, holdsBack }));
     return sent ?? { ok: false, method: 'none', error: 'no input tool available', missing: missing() };
   }
 

@@ -2,7 +2,7 @@ import { closeSync, constants, fstatSync, openSync, writeSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { reasonOf } from '../core/errors';
 import { pause } from '../core/pause';
-import type { InputResult, PlatformContext } from './contract';
+import type { HoldsBack, InputResult } from './contract';
 import { type KeyCodes, ONLY_ENGLISH } from './key-codes';
 
 export const KEYBOARD_NAME = 'Murvo keyboard';
@@ -58,10 +58,8 @@ function strokeOf(codes: readonly number[]): Buffer {
   return Buffer.concat([...down, ...up]);
 }
 
-type Where = Pick<PlatformContext, 'keyDevice' | 'ownSession'>;
-
-/** A keyboard of our own: it reaches windows where no X server does. */
-export function createOwnKeyboard({ keyDevice: file, ownSession }: Where, codes: KeyCodes) {
+/** A keyboard of our own, made from `file`: it reaches windows where no X server does. */
+export function createOwnKeyboard(file: string | undefined, codes: KeyCodes) {
   let device: number | null = null;
   let noticedAt = 0;
 
@@ -81,14 +79,18 @@ export function createOwnKeyboard({ keyDevice: file, ownSession }: Where, codes:
     return device;
   }
 
-  async function send(method: string, strokes: readonly (readonly number[])[]): Promise<InputResult> {
+  async function send(
+    method: string,
+    strokes: readonly (readonly number[])[],
+    holdsBack?: HoldsBack,
+  ): Promise<InputResult> {
     const keyboard = open();
     if (keyboard === null) return { ok: false, method, error: 'no keyboard can be made' };
     await pause(Math.max(0, noticedAt - Date.now()));
     for (const [place, stroke] of strokes.entries()) {
       if (place > 0) await pause(LETTER_MS);
-      // It may have happened since the first letter.
-      if (ownSession?.isLocked()) return { ok: false, method, error: 'the screen is locked' };
+      // The person's own keys are on another keyboard.
+      if (holdsBack?.('none')) return { ok: false, method, error: 'the screen is locked' };
       try {
         // In one go: a desktop repeats a key that stays down, and this process may be busy at any moment.
         writeSync(keyboard, strokeOf(stroke));
@@ -103,10 +105,10 @@ export function createOwnKeyboard({ keyDevice: file, ownSession }: Where, codes:
     /** Makes it, if that is allowed by now. */
     isReady: () => open() !== null,
     press: (chord: string) => send('ydotool', [codes.ofChord(chord)]),
-    async type(text: string): Promise<InputResult> {
+    async type(text: string, { holdsBack }: { holdsBack?: HoldsBack }): Promise<InputResult> {
       const method = 'ydotool-type';
       const strokes = codes.ofText(text);
-      return strokes ? send(method, strokes) : { ok: false, method, error: ONLY_ENGLISH };
+      return strokes ? send(method, strokes, holdsBack) : { ok: false, method, error: ONLY_ENGLISH };
     },
   };
 }

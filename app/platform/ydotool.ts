@@ -58,7 +58,7 @@ export function createYdotool(keys: KeyCodes) {
     isThere: () => hasBinary('ydotool'),
     isReady,
     press: async (chord: string) => send('ydotool', ['key', ...keysOf(chord, await askVersion())]),
-    async type(text: string, timeoutMs: number): Promise<InputResult> {
+    async type(text: string, { timeoutMs }: Pick<RunOptions, 'timeoutMs'>): Promise<InputResult> {
       const method = 'ydotool-type';
       // It leaves out what it does not know, and types the letters of other keyboards wrong.
       if (!keys.ofText(text)) return { ok: false, method, error: ONLY_ENGLISH };
