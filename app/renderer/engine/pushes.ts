@@ -51,9 +51,8 @@ export function wireMainEvents({ api, page, recorder, text, ...ports }: PushPort
   api.onGrantStatus((grant) => ports.environment.setGrant(grant));
   api.onUpdateAvailable((update) => {
     if (!update) return;
-    if (update.canInstall) return page.showNotice(text('updateReady'));
-    page.showNotice(text('updateAvailable').replace('%1$s', update.version ?? ''));
-    api.openDownloadPage();
+    const notice = update.canInstall ? text('updateReady') : text('updateAvailable');
+    page.showNotice(notice.replace('%1$s', update.version ?? ''));
   });
   api.onMaximised((yes) => ports.syncMaximised(yes));
   api.onFullScreen((yes) => ports.syncFullScreen(yes));

@@ -76,6 +76,10 @@ export function mountSheet(engine: Engine): void {
   };
   const { api, notices, panels } = engine;
   const { text } = engine.language;
+  // The newer window has a button for it: a browser that opens by itself takes the focus, and what is dictated then.
+  api.onUpdateAvailable((update) => {
+    if (update && !update.canInstall) ask(() => api.openDownloadPage());
+  });
   const sheet: Sheet = { engine, api, text, redraw, afterDrawing: (run) => void whenDrawn.push(run) };
 
   const leaveResult = () => void (engine.home.homeState() === 'result' && engine.setHomeState('idle'));
