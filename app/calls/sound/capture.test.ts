@@ -23,7 +23,8 @@ async function start(ports: Partial<CapturePorts> = {}) {
     log: (line) => logged.push(line.replace('calls: ', '')),
     sound: {
       defaultSink: async () => server.output,
-      follow: async () => expect.fail(),
+      // Like PipeWire, it takes recorders along to another output.
+      follow: async () => (server.output === 'speakers' ? '' : `${server.output}.monitor`) as never,
       watch(changed) {
         server.changed = changed;
         return () => {};
@@ -35,7 +36,7 @@ async function start(ports: Partial<CapturePorts> = {}) {
         const stop = () => {
           program.isRunning = false;
         };
-        return { isAlive: () => program.isRunning, write() {}, finish: stop, stop };
+        return { pid: 1, isAlive: () => program.isRunning, write() {}, finish: stop, stop };
       },
     },
     ...ports,
@@ -123,7 +124,7 @@ describe('the recorder', () => {
     expect(programs).toHaveLength(1);
     await switchTo('headphones');
     expect(programs.map(({ isRunning }) => isRunning)).toEqual([false, true]);
-    expect(logged).toContain('the output is now headphones (was speakers)');
+    expect(logged.slice(1)).toEqual(['the output is now headphones (was speakers)', 'listening through parec']);
 
     capture.setDevice('murvo_call.monitor');
     capture.setDevice('murvo_call.monitor');

@@ -170,20 +170,24 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
     };
   }
 
-  async function stay(): Promise<void> {
+  /** Has it record where it did. Gives the output instead if that is another one now: its sound is the one to hear. */
+  async function stay(): Promise<string> {
+    const now = source ? '' : await sound.defaultSink();
+    if (!isOn) return '';
+    if (now && !source && now !== output) return now;
     const place = source || (output && `${output}.monitor`);
     const pid = running?.program.pid;
     const was = pid && place && (await sound.follow(bringBack(pid, place)));
-    if (!was || !isOn) return;
+    if (!was || !isOn) return '';
     log(`the sound server had taken the recorder to ${was}`);
     changed();
+    return '';
   }
 
   async function followDefaults(): Promise<void> {
     // PipeWire takes it along a little later.
-    await stay();
-    const now = source ? '' : await sound.defaultSink();
-    if (!isOn || source || !now || now === output) return;
+    const now = await stay();
+    if (!now) return;
     log(`the output is now ${now} (was ${output || '?'})`);
     await run(running?.index ?? 0);
   }
