@@ -72,8 +72,8 @@ export function createResend(ports: ResendPorts) {
     );
     if (!newest) return;
     offeredTo.add(owner());
-    // Retry sends them all.
-    kept.passedOver.clear();
+    // Retry sends them all. Somebody else's still have to be asked about.
+    for (const { id } of waiting()) kept.passedOver.delete(id);
     forWindow.add(newest.id);
     kept.setKeptForRetry(newest.id, owner());
     ports.outcome.offerRetry(newest.id);
