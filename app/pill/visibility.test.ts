@@ -16,6 +16,10 @@ const DONE: PillExtras['done'] = {
 
 describe('the pill on the screen', () => {
   const quiet = (pill: Rig) => Object.assign(pill.world.settings, { showOverlay: false });
+  const quietWithKept = (pill: Rig) => {
+    quiet(pill);
+    pill.world.kept = 'one';
+  };
   it.each<[string, PillState, (pill: Rig) => unknown, boolean]>([
     ['rests there for somebody signed in', 'idle', () => {}, true],
     ['goes with the session', 'idle', ({ world }) => Object.assign(world, { state: 'auth' }), false],
@@ -37,6 +41,8 @@ describe('the pill on the screen', () => {
     ['is not wanted', 'recording', quiet, false],
     ['shows subtitles all the same', 'calls', quiet, true],
     ['shows an agent’s card all the same', 'agent', quiet, true],
+    ['tells of no failure', 'error', quiet, false],
+    ['asks about a kept recording all the same', 'error', quietWithKept, true],
   ])('%s (%s)', (_, state, change, visible) => {
     const pill = startPill();
     pill.sendHud(state);

@@ -29,6 +29,8 @@ export interface PillVisibilityPorts {
   dictation: {
     /** When the request for the awaited text gives up by itself; 0 when none is under way. */
     answerDueAt(): number;
+    /** Null: nothing waits for Retry. */
+    keptForRetry(): unknown;
     /** The person is no longer told to wait. The text still comes when it comes. */
     stopWaiting(): void;
   };
@@ -98,9 +100,13 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
     }
   }
 
-  /** A card and a call's subtitles are there for the person to read, whatever is set for dictations. */
+  /**
+   * A card and a call's subtitles are there for the person to read, whatever is set for dictations. And nowhere else can a
+   * recording be sent that waits for their word.
+   */
   function isWanted(state: PillState): boolean {
-    return state === 'agent' || state === 'calls' || settings().showOverlay;
+    const asks = state === 'error' && ports.dictation.keptForRetry() !== null;
+    return asks || state === 'agent' || state === 'calls' || settings().showOverlay;
   }
 
   function applyHudVisibility(): void {
