@@ -84,6 +84,8 @@ export function createUpdateService({ feed, publicKey, version, image = '', run 
   return {
     /** Null: this is the newest version. */
     async find(): Promise<Release | null> {
+      // A quit while one was on its way, or a kill, has left it there.
+      if (image && !held) await Promise.allSettled([part, next].map((file) => rm(file, { force: true })));
       const answer = await fetch(joinUrl(feed, `/${kind}.json`), { signal: AbortSignal.timeout(FEED_WITHIN_MS) });
       if (!answer.ok) throw new Error(`the feed answered HTTP ${answer.status}`);
       const release = readFeed(await answer.json(), kind, publicKey);
