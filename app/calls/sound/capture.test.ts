@@ -100,6 +100,17 @@ describe('the recorder', () => {
     expect(programs).toHaveLength(6);
   });
 
+  it('says that there is no sound server when none has ever answered', async () => {
+    const { end, server, capture } = await start();
+    server.output = '';
+    for (let tries = 0; tries < 6; tries++) {
+      end('parec stopped (1)');
+      end('pw-record is not on this computer', true);
+      await vi.advanceTimersByTimeAsync(1500);
+    }
+    expect(capture.state().error).toBe('no-recorder');
+  });
+
   it('comes back each time in a call in which a headset drops out now and then', async () => {
     const { capture, end } = await start();
     for (let times = 0; times < 10; times++) {

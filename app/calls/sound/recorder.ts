@@ -144,7 +144,8 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
 
   function died(index: number): void {
     if (restarts === MOST_RESTARTS) {
-      fail('recorder-died');
+      // The recorders may be here, and nothing to record from.
+      fail(source || output || proven.size > 0 ? 'recorder-died' : 'no-recorder');
       return;
     }
     restarts += 1;
