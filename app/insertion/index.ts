@@ -24,7 +24,7 @@ export interface InsertionPorts
   extends Pick<AutoPastePorts, 'pasteError'>,
     Pick<CarrierPorts, 'keysInUse'>,
     Pick<ClipboardHistoryPorts, 'tray'>,
-    Pick<TextInsertionPorts, 'processingStartedAt' | 'touches' | 'windowSwallowsKeys'>,
+    Pick<TextInsertionPorts, 'looksLocked' | 'processingStartedAt' | 'touches' | 'windowSwallowsKeys'>,
     Pick<WindowPickerPorts, 'ownProcesses' | 'hideMainWindow'> {
   logger: Logger;
   background: Background;

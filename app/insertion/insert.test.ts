@@ -80,6 +80,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     processingStartedAt: () => desk.keyUp,
     touches: () => desk.touches,
     windowSwallowsKeys: () => desk.swallowsKeys,
+    looksLocked: async () => false,
   });
   return {
     desk,

@@ -38,6 +38,8 @@ export interface InsertionPorts {
   /** For the terminals that paste nothing else. */
   writeSelection(text: string): Promise<void>;
   isTerminalClass(cls: string): boolean;
+  /** Asked again before the keys, and then answered at once. */
+  looksLocked(): Promise<boolean>;
   /** Our own window is in front, and no field of it has the caret. */
   windowSwallowsKeys(): boolean;
   settings(): { readonly insertMode: string };
@@ -87,7 +89,8 @@ export function createTextInsertion(ports: InsertionPorts) {
   async function settle(): Promise<void> {
     const keyUp = processingStartedAt();
     const sinceKeyUp = keyUp === 0 ? PASTE_DELAY_MS : Date.now() - keyUp;
-    await pause(Math.max(PASTE_SETTLE_MIN_MS, PASTE_DELAY_MS - sinceKeyUp));
+    // Looking takes milliseconds, which cost nothing here.
+    await Promise.all([pause(Math.max(PASTE_SETTLE_MIN_MS, PASTE_DELAY_MS - sinceKeyUp)), ports.looksLocked()]);
   }
 
   /** When the cursor stands behind it. */

@@ -39,6 +39,7 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     keysInUse: () => triggers.keysInUse() ?? dictation.recording.heldRecording(),
     processingStartedAt: () => dictation.processingStartedAt(),
     touches: () => triggers.touches(),
+    looksLocked: ownSession.looksLocked,
     windowSwallowsKeys: () => late().mainWindow.swallowsKeys(),
     pasteError: () => late().mainWindow.send('paste-error', { message: '' }),
     tray: { refresh: () => late().tray.refresh(), isOwn: () => late().tray.isOwn() },

@@ -33,6 +33,8 @@ const LOGIND = 'org.freedesktop.login1';
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
 /** Less for whoever waits with a text. */
 const HASTY_MS = 500;
+/** A locker that has just been started has no keyboard yet. */
+const LOOK_HOLDS_MS = 100;
 
 type Ask = (withinMs?: number) => Promise<unknown>;
 
@@ -40,6 +42,7 @@ export function createOwnSession({ logger, sessionType }: OwnSessionPorts): OwnS
   const lockedBy = new Set<string>();
   const listeners = new Set<() => void>();
   const asks: Ask[] = [];
+  let openAt = Number.NEGATIVE_INFINITY;
 
   const isLocked = () => lockedBy.size > 0;
 
@@ -50,6 +53,13 @@ export function createOwnSession({ logger, sessionType }: OwnSessionPorts): OwnS
     if (isLocked() === before) return;
     logger.info(locked ? `the screen is locked (${who})` : 'the screen is unlocked');
     if (locked) for (const tell of listeners) tell();
+  }
+
+  function silentLockerRuns(): boolean {
+    if (performance.now() - openAt < LOOK_HOLDS_MS) return false;
+    const isFound = findSilentLocker();
+    if (!isFound) openAt = performance.now();
+    return isFound;
   }
 
   async function followScreenSavers(): Promise<Ask> {
@@ -125,7 +135,7 @@ const isGone = (failure: unknown) =>
   failure instanceof BusError && /\.(ServiceUnknown|NameHasNoOwner)$/.test(failure.dbusName);
 
 /** At once: some hundred small files take 3 ms, and many times that one after the other in the background. */
-function silentLockerRuns(): boolean {
+function findSilentLocker(): boolean {
   try {
     return readdirSync('/proc').some((name) => /^\d/.test(name) && locksOurScreen(name));
   } catch {

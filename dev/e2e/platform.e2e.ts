@@ -77,6 +77,7 @@ function program() {
     processingStartedAt: () => 0,
     touches: () => 0,
     windowSwallowsKeys: () => false,
+    looksLocked: async () => false,
   });
   const picker = createWindowPicker({
     platform,
