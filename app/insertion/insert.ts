@@ -37,7 +37,7 @@ export interface InsertionPorts {
   clipboard: ClipboardCarrier;
   /** For the terminals that paste nothing else. */
   writeSelection(text: string): Promise<void>;
-  isTerminalClass(cls: string): boolean;
+  isShell(cls: string): boolean;
   /** Asked again before the keys, and then answered at once. */
   looksLocked(): Promise<boolean>;
   /** Our own window is in front, and no field of it has the caret. */
@@ -80,7 +80,7 @@ export function createTextInsertion(ports: InsertionPorts) {
     const chord = platform.pasteChordFor(name);
     return {
       chord,
-      runsLines: !name || ports.isTerminalClass(name) || chord !== platform.pasteChordFor(''),
+      runsLines: !name || ports.isShell(name) || chord !== platform.pasteChordFor(''),
       // Where nobody tells classes, nobody tells windows apart either.
       hasMoved: () => platform.focusedWindow?.() !== window || (!cls && !Object.is(ports.touches(), touches)),
     };

@@ -86,6 +86,9 @@ const PICK_TERMINALS = [
   'kgx',
 ];
 
+/** On Windows, by the windows' own classes. Names and code words don't count them as terminals. */
+const WINDOWS_SHELLS = /^(cascadia_hosting_window_class|consolewindowclass|virtualconsoleclass|mintty)$/i;
+
 export const knownApp = (cls: string): KnownApp | undefined => {
   const key = cls.toLowerCase();
   return PICK_APPS.find(({ keys }) => keys.some((part) => key.includes(part)));
@@ -109,6 +112,8 @@ export function createWindowNames(platform: Pick<PlatformAdapter, 'id' | 'appInf
       return unknownApp(capitalised(afterLastDot(key)), key);
     },
     isTerminalClass: (cls: string): boolean => (onMac ? isMacTerminal(cls) : isTerminalWindow(cls)),
+    /** It takes each typed line for a command. */
+    isShell: (cls: string): boolean => (onMac ? isMacTerminal(cls) : isTerminalWindow(cls) || WINDOWS_SHELLS.test(cls)),
     macBundlePath: (id: string): string => platform.appInfo?.(id)?.path ?? '',
   };
 }

@@ -37,6 +37,7 @@ function picker({ panes = [] as string[], focused = '33554435', clients = CLIENT
         return { ok: true, method: 'xtest' };
       },
       focusedWindowClass: async () => 'Gnome-terminal',
+      pasteChordFor: () => 'ctrl+v',
       tmuxClientCommands: async () => panes,
       tmuxActiveCommand: async () => panes[0] ?? null,
       listApps: async () => [

@@ -14,7 +14,7 @@ import {
   terminalApp,
   unknownApp,
 } from '../platform/known-apps';
-import { PASTE_SELECTION, pastesSelection } from '../platform/paste-chord';
+import { PASTE_SELECTION } from '../platform/paste-chord';
 import type { InsertIntoReply, PasteTarget } from '../shared/records';
 import type { ClipboardCarrier, Delivery } from './clipboard';
 import { isTerminalWindow, knownApp } from './window-names';
@@ -36,7 +36,14 @@ const ANY_WINDOW = /^(\S+)(?:\s+\S+)?\s*(.*)$/;
 export interface WindowPickerPorts {
   platform: Pick<
     PlatformAdapter,
-    'run' | 'sendChord' | 'focusedWindowClass' | 'tmuxActiveCommand' | 'tmuxClientCommands' | 'listApps' | 'activateApp'
+    | 'run'
+    | 'sendChord'
+    | 'pasteChordFor'
+    | 'focusedWindowClass'
+    | 'tmuxActiveCommand'
+    | 'tmuxClientCommands'
+    | 'listApps'
+    | 'activateApp'
   >;
   clipboard: ClipboardCarrier;
   /** For the terminals that paste nothing else. */
@@ -164,15 +171,14 @@ export function createWindowPicker(ports: WindowPickerPorts) {
       insertInto(listOpenWindows(), wid, text, {
         where: 'insert-into',
         deliver(row) {
-          let chord = row.terminal ? 'ctrl+shift+v' : 'ctrl+v';
+          let chord = '';
           return {
             async prepare() {
               await output('wmctrl', ['-i', '-a', row.wid]);
               await waitForFocus(row.wid);
-              if (row.terminal && pastesSelection(await platform.focusedWindowClass())) {
-                chord = PASTE_SELECTION;
-                await ports.writeSelection(text);
-              }
+              const usual = platform.pasteChordFor(await platform.focusedWindowClass());
+              chord = row.terminal && usual === 'ctrl+v' ? 'ctrl+shift+v' : usual;
+              if (chord === PASTE_SELECTION) await ports.writeSelection(text);
               await pause(PASTE_DELAY_MS);
             },
             pastes: () => chord !== PASTE_SELECTION,

@@ -84,7 +84,9 @@ it.each([
 
 it('pastes into terminals with their own chord', () => {
   const { platform } = adapter();
-  expect(['Gnome-terminal-server', 'UXTerm', 'Google-chrome', ''].map(platform.pasteChordFor)).toEqual([
+  const classes = ['Gnome-terminal-server', 'org.gnome.Ptyxis', 'UXTerm', 'Google-chrome', ''];
+  expect(classes.map(platform.pasteChordFor)).toEqual([
+    'ctrl+shift+v',
     'ctrl+shift+v',
     'shift+Insert',
     'ctrl+v',

@@ -7,7 +7,7 @@ import { createKeyCodes } from './key-codes';
 import { kwinProgramInFront } from './kwin-front';
 import { applyLaunchAtLogin } from './linux-autostart';
 import { createOwnKeyboard } from './own-keyboard';
-import { PASTE_SELECTION, pasteChordFor, pastesSelection } from './paste-chord';
+import { linuxPasteChordFor } from './paste-chord';
 import { hasBinary, run } from './run';
 import { startPlayer } from './sound';
 import { createTmux } from './tmux';
@@ -151,8 +151,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     sessionType,
     hasBinary,
     run,
-    pasteChordFor: (windowClass) =>
-      pastesSelection(windowClass) ? PASTE_SELECTION : pasteChordFor(windowClass, ctx.settings()),
+    pasteChordFor: (windowClass) => linuxPasteChordFor(windowClass, ctx.settings()),
     focusedWindowClass,
     programInFront,
     focusedWindow() {

@@ -2,7 +2,10 @@ import type { PlatformSettings } from './contract';
 
 /** Some old terminals know no key for the clipboard, only this one for what is selected. */
 export const PASTE_SELECTION = 'shift+Insert';
-export const pastesSelection = (windowClass: string) => /xterm|rxvt/i.test(windowClass);
+const pastesSelection = (windowClass: string) => /xterm|rxvt/i.test(windowClass);
+/** Terminals that the person's list lacks from the start. The plain chord writes "^V" there, and no text. */
+const MORE_TERMINALS =
+  /(mate-|lx|q|deepin-|elementary\.)terminal|kgx|ptyxis|guake|yakuake|tilda|terminology|cosmicterm|^st-/i;
 
 /** Terminals keep the plain chord for themselves. The list is the person's, and its entries are parts of class names. */
 export function pasteChordFor(windowClass: string, settings: PlatformSettings | null | undefined): string {
@@ -12,4 +15,9 @@ export function pasteChordFor(windowClass: string, settings: PlatformSettings | 
     Array.isArray(listed) &&
     listed.some((entry: unknown) => typeof entry === 'string' && wanted.includes(entry.toLowerCase()));
   return isTerminal ? 'ctrl+shift+v' : 'ctrl+v';
+}
+
+export function linuxPasteChordFor(windowClass: string, settings: PlatformSettings | null | undefined): string {
+  if (pastesSelection(windowClass)) return PASTE_SELECTION;
+  return MORE_TERMINALS.test(windowClass) ? 'ctrl+shift+v' : pasteChordFor(windowClass, settings);
 }

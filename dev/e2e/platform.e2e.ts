@@ -72,7 +72,7 @@ function program() {
     platform,
     clipboard,
     writeSelection,
-    isTerminalClass: (cls) => /xterm/i.test(cls),
+    isShell: (cls) => /xterm/i.test(cls),
     settings,
     processingStartedAt: () => 0,
     touches: () => 0,
