@@ -35,7 +35,8 @@ export function createShelf() {
       if (!place) throw new Error('no such model here (it was let go)');
       const turn = place.model.isParallel ? Promise.resolve() : place.idle;
       const done = turn.then(() => place.model.work(question));
-      place.idle = Promise.allSettled([place.idle, done]);
+      // Without the answers: each would hold the one before, and a voice's are long.
+      place.idle = Promise.allSettled([place.idle, done]).then(() => {});
       return done;
     },
 
