@@ -238,9 +238,12 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     }
     if (!isListed(devices, name)) {
       log('the sound server has begun anew');
+      const device = memory.now()?.device ?? '';
+      // It gives the numbers of the old streams to others.
+      memory.keep({ device, streams: {} });
       yield* setUp();
       yield FOLLOW_MS;
-      yield* takeOver(memory.now()?.device ?? '');
+      yield* takeOver(device);
     }
 
     const current = yield* sure(() => askDefault(side));
