@@ -80,12 +80,17 @@ function launch(): void {
 
 /**
  * What an older version asks of this one before it installs it: does the window come up here? That one is in use, so
- * this one gets an empty data folder of its own, and neither tray nor keyring.
+ * this one gets an empty data folder of its own, and neither tray nor keyring, nor a second keyboard on Wayland.
  */
 function rehearse(): number {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'murvo-rehearsal-'));
   const { status } = spawnSync(process.execPath, [...process.argv.slice(1, 2), REHEARSAL], {
-    env: { ...process.env, XDG_CONFIG_HOME: folder, DBUS_SESSION_BUS_ADDRESS: 'disabled:' },
+    env: {
+      ...process.env,
+      XDG_CONFIG_HOME: folder,
+      DBUS_SESSION_BUS_ADDRESS: 'disabled:',
+      MURVO_KEY_DEVICE: 'none',
+    },
     stdio: 'inherit',
     timeout: REHEARSES_WITHIN_MS,
     killSignal: 'SIGKILL',
