@@ -100,6 +100,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
   const loudness = createSameLoudness(side, name);
   const refused = new Map<string, number>();
   let hasNewStream = false;
+  let isLookDue = false;
   let lookSoon = () => {};
   let stopWatching = () => {};
 
@@ -278,7 +279,14 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     lookSoon = () => {
       timer ??= setTimeout(() => {
         timer = undefined;
-        inTurn(look).catch((failure) => log(reasonOf(failure)));
+        // On a busy computer more and more of them would keep waiting whoever ends the call or mutes the person.
+        if (isLookDue) return;
+        isLookDue = true;
+        const lookNow = () => {
+          isLookDue = false;
+          return look();
+        };
+        inTurn(lookNow).catch((failure) => log(reasonOf(failure)));
       }, GATHER_MS);
     };
     const stop = sound.watch(
