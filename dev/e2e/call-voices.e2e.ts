@@ -26,6 +26,8 @@ test('reads a call aloud, answers it with the key held, and gives the sound back
   const { main } = murvo;
   const { session, sound, input } = desktop;
   const pactl = (...parameters: string[]) => session.run('pactl', parameters);
+  const stream = async (name: string) =>
+    (await pactl('list', 'sink-inputs')).split('Sink Input').find((listed) => listed.includes(name));
   const devices = async () => `${await pactl('get-default-sink')}${await pactl('get-default-source')}`;
   const before = 'speakers\nmicrophone-1\n';
   await murvo.start();
@@ -34,18 +36,18 @@ test('reads a call aloud, answers it with the key held, and gives the sound back
 
   await save({ callsDub: true, callsDuck: 0.12 });
   await main.evaluate('murvo.callsStart()');
-  await murvo.waitForLog('calls: the translation is read aloud now (de)');
+  await murvo.waitForLog('calls: listening through parec (murvo_call.monitor)');
   await sound.play(SPEECH);
   await murvo.waitForLog(/calls: read aloud - /);
   expect(await pactl('list', 'sink-inputs')).toMatch(/Murvo: the translation read aloud/);
-  const ducked = (await pactl('list', 'sink-inputs')).split('Sink Input').find((stream) => /Murvo-call/.test(stream));
-  expect(ducked).toMatch(/ 49% /);
+  expect(await stream('Murvo-call')).toMatch(/ 49% /);
 
   await save({ callsDub: false, callsTo: 'en', callsReply: true, callsReplyTo: 'de' });
   await murvo.waitForLog('calls: the reply is on - the Murvo key translates into the call');
   const meeting = sound.listen();
   await input.hold(...BOTH_CONTROLS);
   await murvo.waitForLog('calls: the reply - listening to the person');
+  await until('their silence in the call', async () => (await stream('Murvo-mic-through'))?.includes('Mute: yes'));
   await sound.speak(SPEECH);
   // The connection is lost for a moment.
   service.control.script({ path: '/v1/calls/cloud/piece', cut: 'before' });

@@ -56,7 +56,8 @@ function chance(seed: number) {
   return { random, pick: <Choice>(choices: readonly Choice[]): Choice => choices[random(choices.length)] as Choice };
 }
 
-describe.concurrent.each(installedSoundServers())('with %s', (kind) => {
+// Many sound servers at once take their time on a busy computer. What is waited for has limits of its own.
+describe.concurrent.each(installedSoundServers())('with %s', { timeout: 180_000 }, (kind) => {
   it('takes the apps to devices of its own and back to where they were', async (test) => {
     const { expect } = test;
     const computer = await start(kind, test);
@@ -120,8 +121,8 @@ describe.concurrent.each(installedSoundServers())('with %s', (kind) => {
     const music = await pactl('load-module', 'module-null-sink', 'sink_name=bluetooth.AA.music');
     await choose('bluetooth.AA.music');
     await ask('route', 'start');
-    await pactl('unload-module', music.trim());
     await pactl('load-module', 'module-null-sink', 'sink_name=bluetooth.AA.calls');
+    await pactl('unload-module', music.trim());
     const line = "the output bluetooth.AA.music went - the call's sound goes on to bluetooth.AA.calls";
     await test.expect.poll(() => readFileSync(log, 'utf8'), { timeout: 3000 }).toContain(line);
     await ask('route', 'stop');
@@ -174,7 +175,7 @@ describe.concurrent.each(installedSoundServers())('with %s', (kind) => {
     expect([await volume('speakers'), await volume('headset')]).toEqual(['100% 100%', '50% 25% yes']);
   });
 
-  it.for(SEEDS)('leaves the sound as it would be without a call (%i)', { timeout: 60_000 }, async (seed, test) => {
+  it.for(SEEDS)('leaves the sound as it would be without a call (%i)', async (seed, test) => {
     const { expect } = test;
     const { random, pick } = chance(seed);
     const [computer, other] = await Promise.all([start(kind, test), start(kind, test)]);

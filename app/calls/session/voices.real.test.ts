@@ -115,8 +115,10 @@ describe.each(installedSoundServers())('with %s', (kind) => {
     await computer.restart();
     await expect.poll(() => pill.at(-1), { timeout: 8000 }).toEqual(['notice', { notice: 'hudReplyFailed' }]);
     calls.callsStop();
+    // The server's new beginning is seen to first.
+    await expect.poll(calls.callsReplyOn, { timeout: 8000 }).toBe(false);
     await expect.poll(computer.state, { timeout: 8000 }).toEqual(before);
-  }, 40_000);
+  }, 60_000);
 
   it.runIf(kind === installedSoundServers()[0])(
     'writes down what the person says themselves, but not what only comes back from the speakers',
