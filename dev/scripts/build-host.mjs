@@ -21,6 +21,8 @@ const SYSTEM_FILES = X11 ? /_other\.cpp$/ : /_x11\.(cpp|h)$/;
 const FLAGS = ['-std=c++20', '-O2', '-fPIC', '-pthread', '-Wall', '-Wextra', '-Werror', '-DQT_NO_FOREACH'];
 // Later versions of Qt have newer names for what 6.4 has only under these.
 FLAGS.push('-Wno-deprecated-declarations');
+// Qt's macros write down where they are used, and nobody else has this folder.
+FLAGS.push(`-fmacro-prefix-map=${sources}/=`);
 
 async function askQt(...names) {
   const { stdout } = await run(
