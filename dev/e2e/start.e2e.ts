@@ -81,7 +81,8 @@ test('keeps the sign-in in the keyring and nowhere else', async ({ desktop, murv
 test('takes the sign-in of one service to no other', async ({ murvo, service, onTestFinished }) => {
   const other = await createService({ port: 0 });
   onTestFinished(other.close);
-  const moveTo = (address: string) => murvo.main.evaluate(`murvo.saveSettings({ apiBaseUrl: "${address}" })`);
+  // Another person's page is loaded anew, and gives no answer.
+  const moveTo = (address: string) => murvo.main.evaluate(`void murvo.saveSettings({ apiBaseUrl: "${address}" })`);
   const isSignedOut = 'murvo.getState().then(({ state, email }) => state === "auth" && email === null)';
   await murvo.start();
   await murvo.signUp();
