@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { pause } from '../core/pause';
 import type { ClipboardContent } from '../shell/contract';
 import { createClipboardCarrier } from './clipboard';
 import { createTextInsertion } from './insert';
@@ -7,7 +8,14 @@ beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }));
 afterEach(() => void vi.useRealTimers());
 
 /** A desktop with one clipboard and one editor, which fetches the clipboard a little after the paste chord. */
-function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine', lag = 0, deafFor = 0 } = {}) {
+function desktop({
+  insertMode = 'paste',
+  restoreClipboard = true,
+  clip = 'mine',
+  lag = 0,
+  deafFor = 0,
+  holdMs = 0,
+} = {}) {
   const desk = {
     clip: clip as string | null,
     editor: [] as (string | null)[],
@@ -52,6 +60,7 @@ function desktop({ insertMode = 'paste', restoreClipboard = true, clip = 'mine',
     timesTaken: async () =>
       desk.timesTaken === null ? null : { times: desk.timesTaken, isOurs: desk.clip !== desk.copied },
     async holdClip() {
+      if (holdMs) await pause(holdMs);
       const { clip, formats } = desk;
       return formats ? async () => ({ ...(clip && { text: clip }), formats }) : null;
     },
@@ -127,6 +136,7 @@ it.each([
   ['gives the clip back', {}, async () => {}, 'mine'],
   ['gives an empty clip back', { clip: '' }, async () => {}, ''],
   ['keeps what was copied meanwhile', {}, copyAfter(500, 'newer'), 'newer'],
+  ['keeps what was copied while the old clip was being kept', { holdMs: 100 }, copyAfter(50, 'newer'), 'newer'],
   ['leaves the text when asked to', { restoreClipboard: false }, async () => {}, 'hello'],
   ['leaves the text in copy mode', { insertMode: 'copy' }, async () => {}, 'hello'],
   ['gives the clip back after typing', { insertMode: 'type' }, async () => {}, 'mine'],

@@ -50,13 +50,14 @@ export function createLentClipboard(ports: LentClipboardPorts) {
   }
 
   /** `taken` has not been given back yet. */
-  async function personsClip(taken: typeof due): Promise<PersonsClip | null> {
+  async function personsClip(taken: typeof due, endsAt?: number): Promise<PersonsClip | null> {
     await ports.wakeReader();
-    const withinMs = taken ? PATIENT_MS : READ_TIMEOUT_MS;
-    const end = Date.now() + withinMs;
-    const text = await read(withinMs);
+    const end = endsAt ?? Date.now() + (taken ? PATIENT_MS : READ_TIMEOUT_MS);
+    const text = await read(end - Date.now());
     if (taken && text !== null && isSameClip(text, taken.text)) return taken.before;
     const held = await ports.holdClip(end - Date.now()).catch(() => null);
+    const isNewest = text === null || (await seemsToHold(text));
+    if (!isNewest && Date.now() < end) return personsClip(taken, end);
     if (held) return { text: text ?? '', held };
     // A clipboard that is empty or silent now holds nothing newer of theirs.
     if (!text && taken) return taken.before;
