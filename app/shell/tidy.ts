@@ -4,7 +4,10 @@ import { runInNewContext } from 'node:vm';
 
 const MOST_ARENAS = -8;
 
-function findCollector(): () => void {
+/** Of all kinds this one alone gives the freed pages back: newer versions of Node.js keep them for later otherwise. */
+const THOROUGHLY = { type: 'major', execution: 'sync', flavor: 'last-resort' };
+
+function findCollector(): (how: typeof THOROUGHLY) => void {
   setFlagsFromString('--expose-gc');
   return runInNewContext('gc');
 }
@@ -25,14 +28,12 @@ export function shareRoom(): void {
   findLibrary()?.set(MOST_ARENAS, 1);
 }
 
-let found: { collect(): void; library: ReturnType<typeof findLibrary> } | undefined;
+let found: { collect: ReturnType<typeof findCollector>; library: ReturnType<typeof findLibrary> } | undefined;
 
 /** Node.js would keep for hours what a start or a dictation leaves behind. */
 export function tidyProcess(): void {
   found ??= { collect: findCollector(), library: findLibrary() };
-  setFlagsFromString('--compact-on-every-full-gc');
-  found.collect();
-  setFlagsFromString('--no-compact-on-every-full-gc');
+  found.collect(THOROUGHLY);
   // What was freed stays with the process until then.
   found.library?.trim(0);
 }
