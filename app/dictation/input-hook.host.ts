@@ -2,6 +2,7 @@ import { createRequire } from 'node:module';
 import { reasonOf } from '../core/errors';
 import { debugKeys, triggerKeys } from '../core/trigger-keys';
 import { loadX11 } from '../platform/x11-library';
+import { tidyProcess } from '../shell/tidy';
 import type { HookInput, HookMessage } from './input-hook';
 import { listenToDevices } from './input-hook-devices';
 import { listenToDisplay } from './input-hook-x11';
@@ -15,6 +16,8 @@ import { listenToDisplay } from './input-hook-x11';
 const MAIN_BUTTONS = 3;
 /** Nobody needs to be woken for every letter of a long text. */
 const MOST_PRESSES = 50;
+/** By then all that a start needs has been used. */
+const TIDY_AFTER_MS = 10_000;
 
 let presses = 0;
 
@@ -86,6 +89,7 @@ process.on('message', (message) => {
 try {
   listen();
   tell({ listening: true });
+  setTimeout(tidyProcess, TIDY_AFTER_MS).unref();
 } catch (failure) {
   tell({ failed: reasonOf(failure) }, end);
 }

@@ -350,7 +350,7 @@ const [, , wanted = ''] = process.argv;
 
 await onStage(async (stage) => {
   console.log('| what | goal | measured |\n|---|---|---|');
-  for (const { what, goal, measure } of rows.filter((row) => row.what.includes(wanted))) {
+  for (const { what, goal, measure } of rows.filter((row) => new RegExp(wanted).test(row.what))) {
     const [figure, met] = await measure(stage);
     console.log(`| ${what} | ${goal} | ${figure}${met ? '' : ' (missed)'} |`);
   }

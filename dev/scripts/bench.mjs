@@ -4,6 +4,6 @@ import { runNode } from './run.mjs';
 
 command(async () => {
   await prepare({ desktop: true });
-  // "speaks": only the rows that say so.
+  // "speaks": only the rows that say so. "idle|at rest": those of either kind.
   return runNode('dist/dev/benchmark.js', { parameters: process.argv.slice(2) }).ended;
 });

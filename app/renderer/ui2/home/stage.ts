@@ -63,11 +63,13 @@ export function createStage(ports: StagePorts) {
 
   /**
    * A processor that draws by itself, or can't keep up, draws less often, and evenly; it has the speech to see to as well.
+   * Four times the pixels take it almost twice as long.
    * Behind another program the voice is the pill's to show, and both are painted by one process.
    */
-  const usualRate = ports.drawnByProcessor ? 30 : 60;
-  const isLate = () => pace > (LATE * 1000) / usualRate;
-  const liveRate = () => (isLate() ? (ports.isLookedAt() ? 30 : 15) : usualRate);
+  const processorRate = () => (devicePixelRatio < 2 ? 30 : 24);
+  const usualRate = () => (ports.drawnByProcessor ? processorRate() : 60);
+  const isLate = () => pace > (LATE * 1000) / usualRate();
+  const liveRate = () => (isLate() ? (ports.isLookedAt() ? Math.min(30, usualRate()) : 15) : usualRate());
 
   function rate(): number {
     if (!ports.isShown()) return 0;
