@@ -400,6 +400,22 @@ describe('a final answer', () => {
     expect(rig.hud()).toMatchObject(asks);
   });
 
+  it('that left the recording to the person is asked about again behind a failure that was told late', async () => {
+    const answer: ((answer: object) => void)[] = [];
+    const later = () => new Promise((resolve) => answer.push(resolve));
+    const { rig } = start([new ApiError(503, 'busy'), later(), later()]);
+    await (await say(rig)).reply;
+    await say(rig);
+    await say(rig);
+    answer[0]?.(new ApiError(422, 'too quiet'));
+    await pass(0);
+    answer[1]?.(words('Third'));
+    await pass(5000);
+    expect(rig.hud()).toMatchObject({ state: 'error', kept: false });
+    await pass(8000);
+    expect(rig.hud()).toMatchObject({ state: 'error', kept: true });
+  });
+
   it('that left the recording to the person is not asked about between two sentences, nor under a hand', async () => {
     const { rig } = start([new ApiError(503, 'busy'), words('One'), words('Two'), words('Three')]);
     const offers = () => rig.pill.filter(({ kept }) => kept).length;

@@ -113,7 +113,9 @@ export function createOutcome(ports: OutcomePorts) {
     const mine = { error };
     heldBack = mine;
     await until(() => isFree());
-    if (heldBack === mine) showFailure(error);
+    if (heldBack !== mine) return;
+    heldBack = null;
+    showFailure(error);
   }
 
   function tellFailure({ error = '', keptId }: Failed, isShown: boolean): void {

@@ -1,7 +1,6 @@
 import type { HeardSpeech } from '../../models';
 import { RATE } from '../../shared/sound';
 
-/** Mono samples a second. */
 /** A pause that long ends a piece which has run for the least. */
 export const PAUSE_CUT_S = 0.55;
 export const MIN_PIECE_S = 5;
