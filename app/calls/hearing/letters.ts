@@ -1,4 +1,4 @@
-/** By language; Latin ones are not listed. A code with a region never matches. To guess a language is another matter: `guess-language`. */
+/** By language; Latin ones are not listed. A code with a region never matches. To guess a language takes fewer. */
 const SCRIPTS: readonly (readonly [languages: string, letters: RegExp])[] = [
   ['hy', /[\u0531-\u058F]/u],
   ['ka', /[\u10A0-\u10FF]/u],
