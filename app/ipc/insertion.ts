@@ -113,6 +113,8 @@ export function insertionHandlers(ports: InsertionPorts): Pick<RequestHandlers, 
       }
       const { ok, method, error } = await ports.insert(words);
       if (ok) return { ok };
+      // It says why.
+      mainWindow.window()?.show();
       logger.warn(`manual insert failed (${method}): ${error || 'unknown'}`);
       return { ok, message: error || 'Could not paste' };
     },

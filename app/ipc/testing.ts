@@ -94,6 +94,7 @@ export async function startHandlers({ mac, downloads = '/nowhere', ...given }: G
     isVisible: () => true,
     isFocused: () => true,
     hide: () => note('hide'),
+    show: () => note('show'),
     bounds: () => world.bounds,
     setBounds(bounds: Partial<Rectangle>) {
       world.bounds = { ...world.bounds, ...bounds };
