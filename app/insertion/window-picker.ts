@@ -181,7 +181,7 @@ export function createWindowPicker(ports: WindowPickerPorts) {
               if (chord === PASTE_SELECTION) await ports.writeSelection(text);
               await pause(PASTE_DELAY_MS);
             },
-            pastes: () => chord !== PASTE_SELECTION,
+            pastes: () => true,
             sendKeys: () => platform.sendChord(chord),
           };
         },
