@@ -23,7 +23,14 @@ import { createTakes } from './take';
 export interface DictationPorts
   extends Pick<
       RecordingPorts,
-      'mainWindow' | 'shortcuts' | 'playSound' | 'triggers' | 'ownSession' | 'prepareCodeWords' | 'prepareInsertion'
+      | 'microphoneMissed'
+      | 'mainWindow'
+      | 'shortcuts'
+      | 'playSound'
+      | 'triggers'
+      | 'ownSession'
+      | 'prepareCodeWords'
+      | 'prepareInsertion'
     >,
     Pick<OutcomePorts, 'iconFor' | 'isOnClipboard' | 'rememberHistoryFacts' | 'setLastDictation'>,
     Pick<AgentHandoffPorts, 'platform'>,

@@ -155,6 +155,8 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
     onHostRestarted: (listener) => events.on('restarted', listener),
     onSlowCall: (listener) => events.on('slow', listener),
     processIds: () => withDescendants(process.pid),
+    renewHost: host.renew,
+    hostPid: host.pid,
     tidy() {
       host.send({ do: 'tidy' });
       tidyProcess();
