@@ -22,6 +22,7 @@ test('a frozen program holds up nobody who reads the clipboard', async ({ deskto
       readText: async () => 'not from the reader',
       formats: async () => [],
       read: async () => new Uint8Array(),
+      own: async () => null,
     }),
   });
   await until('the reader', async () => (await readClipboardText()) === '');
