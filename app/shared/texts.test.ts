@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { findPhrase, findText, platformSuffix, pluralPhrase, pluralText } from './texts';
+import { findPhrase, findText, platformSuffix, pluralText } from './texts';
 
 const tables = {
   en: {
@@ -53,7 +53,16 @@ describe('texts with a key', () => {
 });
 
 describe('texts named by their phrase', () => {
-  const phrases = { en: { 'В заметки': 'To Notes', '%1 ч %2 мин': '%1 h %2 min', Готово: '' }, de: { Тон: 'Ton' } };
+  const phrases = {
+    en: {
+      'В заметки': 'To Notes',
+      '%1 ч %2 мин': '%1 h %2 min',
+      Готово: '',
+      '%1 слов': { one: '%1 word', other: '%1 words' },
+    },
+    ru: { '%1 слов': { one: '%1 слово', few: '%1 слова', many: '%1 слов', other: '%1 слова' } },
+    de: { Тон: 'Ton', '%1 слов': { one: '%1 Wort', other: '%1 Wörter' } },
+  };
 
   it.each([
     ['ru', 'В заметки', [], 'В заметки'],
@@ -70,14 +79,15 @@ describe('texts named by their phrase', () => {
   });
 
   it.each([
-    ['ru', [1, 21, 101], 'слово'],
-    ['ru', [2, 22, 104], 'слова'],
-    ['ru', [0, 5, 11, 12, 111, 112], 'слов'],
-    ['en', [1], 'word'],
-    ['en', [0, 2, 21], 'words'],
-  ])('in %s, %j take "%s"', (language, counts, form) => {
-    for (const count of counts) {
-      expect(pluralPhrase({}, language, count, ['слово', 'слова', 'слов'], ['word', 'words'])).toBe(form);
-    }
+    ['ru', [1], '1 слово'],
+    ['ru', [21], '21 слово'],
+    ['ru', [1002], '1\u00a0002 слова'],
+    ['ru', [11], '11 слов'],
+    ['en', [1], '1 word'],
+    ['en', [2000], '2,000 words'],
+    ['de', [1], '1 Wort'],
+    ['fr', [1], '1 word'],
+  ])('in %s, %j takes "%s"', (language, values, text) => {
+    expect(findPhrase(phrases, language, '%1 слов', ...values)).toBe(text);
   });
 });

@@ -1,9 +1,6 @@
 export type PluralForms = { readonly [category: string]: string };
 export type TextTable = { readonly [key: string]: string | PluralForms | undefined };
 export type TextTables = { readonly [language: string]: TextTable | undefined };
-export type PhraseTables = {
-  readonly [language: string]: { readonly [phrase: string]: string | undefined } | undefined;
-};
 
 export type PlatformSuffix = '' | 'Mac' | 'Win';
 
@@ -34,39 +31,33 @@ function pluralCategory(language: string, count: number): string {
   }
 }
 
+const formFor = (forms: PluralForms, language: string, count: number) =>
+  forms[pluralCategory(language, count)] ?? forms.other ?? forms.one ?? '';
+
 export function pluralText(tables: TextTables, language: string, key: string, count: number): string {
   const forms = own(own(tables, language) ?? tables.en, key) ?? own(tables.en, key);
   if (!forms || typeof forms === 'string') return String(count);
-  const form = forms[pluralCategory(language, count)] ?? forms.other ?? forms.one ?? '%1$d';
-  return form.replace('%1$d', String(count));
+  return formFor(forms, language, count).replace('%1$d', String(count));
 }
 
-/** Puts values into "%1", "%2" …; a placeholder without a value stays as written. */
-function fill(text: string, values: readonly unknown[]): string {
-  return text.replace(/%(\d)/g, (placeholder, digit) => String(values[Number(digit) - 1] ?? placeholder));
+/** Puts values into "%1", "%2" …, numbers as the language writes them; a placeholder without a value stays as written. */
+function fill(text: string, language: string, values: readonly unknown[]): string {
+  return text.replace(/%(\d)/g, (placeholder, digit) => {
+    const value = values[Number(digit) - 1] ?? placeholder;
+    return typeof value === 'number' ? value.toLocaleString(language) : String(value);
+  });
 }
 
-/** The newer window and the pill name a text by its Russian phrase. */
+/**
+ * The newer window and the pill name a text by its Russian phrase. Where a text has forms, they go by the first value.
+ */
 export function findPhrase(
-  tables: PhraseTables,
+  tables: TextTables,
   language: string,
   phrase: string,
   ...values: readonly unknown[]
 ): string {
-  const text = language === 'ru' ? phrase : own(own(tables, language), phrase) || own(tables.en, phrase) || phrase;
-  return values.length ? fill(text, values) : text;
-}
-
-/** The phrase for a number: three Russian forms, two English ones for every other language. */
-export function pluralPhrase(
-  tables: PhraseTables,
-  language: string,
-  count: number,
-  russian: readonly [one: string, few: string, many: string],
-  english: readonly [one: string, other: string],
-): string {
-  if (language !== 'ru') return findPhrase(tables, language, english[count === 1 ? 0 : 1]);
-  const [one, few, many] = russian;
-  const form = pluralCategory('ru', count);
-  return form === 'one' ? one : form === 'few' ? few : many;
+  const found = own(own(tables, language), phrase) || (language !== 'ru' && own(tables.en, phrase)) || phrase;
+  const text = typeof found === 'string' ? found : formFor(found, language, Number(values[0]));
+  return values.length ? fill(text, language, values) : text;
 }

@@ -1,9 +1,9 @@
 import { MURVO_UI_LANGUAGES } from '../../shared/languages';
-import { findPhrase, type PhraseTables, type TextTable } from '../../shared/texts';
+import { findPhrase, type TextTable } from '../../shared/texts';
 import en from '../../texts/en.json';
 import enPhrases from '../../texts/phrases/en.json';
 
-type Texts = readonly [keyed: TextTable, phrases: NonNullable<PhraseTables[string]>];
+type Texts = readonly [keyed: TextTable, phrases: TextTable];
 
 declare global {
   /** Left by the script of a language. */
@@ -12,7 +12,7 @@ declare global {
 
 /** What this page can say by now: English always, every other language once somebody speaks it. */
 export const MURVO_I18N: { [language: string]: TextTable } = { en };
-export const U2_STR: { [language: string]: Texts[1] } = { en: enPhrases };
+export const U2_STR: { [language: string]: TextTable } = { en: enPhrases };
 
 export const isUiLanguage = (code: string) => MURVO_UI_LANGUAGES.some(([known]) => known === code);
 

@@ -18,7 +18,7 @@ const SAVED_MS = 1500;
 
 /** One dictation: its text to be corrected, what was said, and other ways to write it. */
 export function createHistoryDetail(sheet: Sheet) {
-  const { engine, api, text, redraw, afterDrawing } = sheet;
+  const { engine, api, text, plural, redraw, afterDrawing } = sheet;
   const { choices, labels, result } = engine;
   const { dictionary, journal } = engine.records;
   const voiceCard = createCardPlace(sheet);
@@ -132,7 +132,7 @@ export function createHistoryDetail(sheet: Sheet) {
     const count = countWords(final_text || raw_text || '');
     return html`
       <span class="cap">${when}</span>
-      <span class="count grow">${text('historyWordsCount').replace('%1$d', String(count))}</span>`;
+      <span class="count grow">${plural('ntWordsP', count)}</span>`;
   }
 
   const tab = (label: TextKey, changes: boolean) => html`

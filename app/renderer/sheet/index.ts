@@ -4,6 +4,7 @@ import type { TextKey } from '../../texts';
 import type { Engine } from '../engine/engine';
 import { isInsideApp, type Panel } from '../engine/panels';
 import { ask } from '../kit/ask';
+import { murvoPlural } from '../kit/i18n';
 import { createOwnerWatch } from '../kit/owner-watch';
 import { murvoEnhanceSelects, murvoRefreshSelect } from '../kit/select';
 import { createSupportChat } from '../panels/support-chat';
@@ -80,7 +81,14 @@ export function mountSheet(engine: Engine): void {
   api.onUpdateAvailable((update) => {
     if (update && !update.canInstall) ask(() => api.openDownloadPage());
   });
-  const sheet: Sheet = { engine, api, text, redraw, afterDrawing: (run) => void whenDrawn.push(run) };
+  const sheet: Sheet = {
+    engine,
+    api,
+    text,
+    plural: (key, count) => murvoPlural(engine.language.uiLang(), key, count),
+    redraw,
+    afterDrawing: (run) => void whenDrawn.push(run),
+  };
 
   const leaveResult = () => void (engine.home.homeState() === 'result' && engine.setHomeState('idle'));
   function showHome() {

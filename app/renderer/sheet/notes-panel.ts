@@ -7,7 +7,6 @@ import type { TextKey } from '../../texts';
 import { ask } from '../kit/ask';
 import { countWords } from '../kit/count-words';
 import { localDate, noonOf } from '../kit/day';
-import { murvoPlural } from '../kit/i18n';
 import { placeMenu } from '../kit/menu-place';
 import { reasonOf } from '../kit/reason';
 import { dayBucket, historyTime } from '../panels/times';
@@ -30,14 +29,13 @@ function shelfOf({ pinned }: NoteRecord, time: string): TextKey {
 }
 
 /** Texts that the person keeps: the list, and the open one beside it. */
-export function createNotesPanel({ engine, api, text, redraw, afterDrawing }: Sheet) {
+export function createNotesPanel({ engine, api, text, plural, redraw, afterDrawing }: Sheet) {
   const { language, panels, showNotice } = engine;
   const { notes } = engine.records;
   let openId = '';
   let query = '';
   let menu: { id: string; anchor: Element } | null = null;
 
-  const plural = (key: string, count: number) => murvoPlural(language.uiLang(), key, count);
   const refuse = (answer: { status?: number; message?: string } | null, otherwise: TextKey) => {
     if (answer?.status !== 401) showNotice(reasonOf(answer, text(otherwise)), true);
   };

@@ -11,6 +11,8 @@ export interface Sheet {
   readonly engine: Engine;
   readonly api: MurvoBridge;
   text(key: TextKey): string;
+  /** A number with its word: "1 word", "2 words". */
+  plural(key: 'ntWordsP' | 'ntCharsP', count: number): string;
   /** Draws the window again, once for all that changes in one go. */
   redraw(): void;
   /** Runs when the next drawing stands. */

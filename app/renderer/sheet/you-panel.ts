@@ -9,7 +9,7 @@ import { createTraitsSection } from './traits-section';
 
 /** What was learned of the person's way of writing, and what they can do with it. */
 export function createYouPanel(sheet: Sheet) {
-  const { engine, text, redraw } = sheet;
+  const { engine, text, plural, redraw } = sheet;
   const { records, panels, showNotice } = engine;
   const { passport, dictionary, persona, traits } = records;
   const { style } = records.insights;
@@ -82,8 +82,8 @@ export function createYouPanel(sheet: Sheet) {
         <p class="line-of"><span class="cap grow">${text('voiceDnaLabel')}</span>${when(profile, () => html`<span class="kbd">${text('voiceDnaBadge')}</span>`)}</p>
         <h3 id="style-summary">${profile ? told : '—'}</h3>
         ${when(profile, () => html`<p class="dim">${fillText(text('voiceDnaFacts'), edits)}</p>`)}
-        <p class="line-of"><span class="grow">${text('voiceFactAvg')}</span><b>${profile ? fillText(text('voiceFactAvgValue'), avg_words) : '—'}</b></p>
-        <p class="line-of"><span class="grow">${text('voiceFactTerms')}</span><b id="dna-terms">${profile ? fillText(text('voiceFactTermsValue'), dictionary_terms) : '—'}</b></p>
+        <p class="line-of"><span class="grow">${text('voiceFactAvg')}</span><b>${profile ? plural('ntWordsP', avg_words) : '—'}</b></p>
+        <p class="line-of"><span class="grow">${text('voiceFactTerms')}</span><b id="dna-terms">${profile ? plural('ntWordsP', dictionary_terms) : '—'}</b></p>
         <div class="field">
           <input id="teach-input" spellcheck="false" placeholder=${text('voiceTeachHint')} aria-label=${text('voiceTeachHint')} .value=${live(phrase)}
             @input=${(event: Event) => {

@@ -44,8 +44,7 @@ export const joinPastePick: Join<'pastePick'> = (u2) => {
   function subtitle(): string {
     if (stage?.name !== 'list' || rows.length === 0) return tr('Открытые программы на этом компьютере');
     if (isMac) return tr('Открытые программы — выберите');
-    const word = u2.plural(rows.length, 'окно', 'окна', 'окон', 'window', 'windows');
-    return tr('Открыто %1 %2 — выберите', rows.length, word);
+    return tr('Открыто %1 окон — выберите', rows.length);
   }
 
   const face = ({ icon, color, letter }: PasteTarget) =>

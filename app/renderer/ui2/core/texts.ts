@@ -1,4 +1,4 @@
-import { findPhrase, pluralPhrase } from '../../../shared/texts';
+import { findPhrase } from '../../../shared/texts';
 import { clockTime, dayAndMonth, dayBeside, dayOfTime, localDate } from '../../kit/day';
 import { secondsText, U2_STR } from '../../kit/tables';
 import type { Join } from '../u2';
@@ -7,10 +7,11 @@ declare module '../u2' {
   interface U2 {
     /** The interface language. */
     lang(): string;
-    /** A Russian phrase in the interface language; values take the places of %1, %2 … */
+    /**
+     * A Russian phrase in the interface language; values take the places of %1, %2 … Where the phrase changes with a
+     * number, that one comes first: `tr('%1 слов', 1)` is "1 word".
+     */
     tr(phrase: string, ...values: unknown[]): string;
-    /** The form for a number: three Russian forms, then the English singular and plural. The number is not put in. */
-    plural(n: number, one: string, few: string, many: string, en1: string, enN: string): string;
     /** A number as the language groups its digits; a dash for what is none. */
     fmtN(value: number | null | undefined): string;
     /** A time in seconds: "0,35 с", "12.4 s". */
@@ -24,13 +25,12 @@ declare module '../u2' {
   }
 }
 
-export const joinTexts: Join<'lang' | 'tr' | 'plural' | 'fmtN' | 'fmtS' | 'now' | 'dayOf' | 'hm'> = ({ engine }) => {
+export const joinTexts: Join<'lang' | 'tr' | 'fmtN' | 'fmtS' | 'now' | 'dayOf' | 'hm'> = ({ engine }) => {
   const lang = () => engine.language.uiLang();
   const tr = (phrase: string, ...values: unknown[]) => findPhrase(U2_STR, lang(), phrase, ...values);
   return {
     lang,
     tr,
-    plural: (n, one, few, many, en1, enN) => pluralPhrase(U2_STR, lang(), n, [one, few, many], [en1, enN]),
     fmtN: (value) => (Number.isFinite(value) ? Number(value).toLocaleString(lang()) : '—'),
     // Past ten seconds a hundredth is noise.
     fmtS: (ms) => secondsText(lang(), ms, ms < 10_000 ? 2 : 1),

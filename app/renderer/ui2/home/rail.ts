@@ -29,7 +29,7 @@ export function createRail(u2: U2, pickers: Pick<ReturnType<typeof createPickers
   function ring() {
     const { today, goal } = u2.daily() ?? { today: 0, goal: USUAL_GOAL };
     const arc = goal > 0 ? (today / goal) * CIRCLE : 0;
-    const answered = tr('%1 из %2 вопросов', today, goal);
+    const answered = tr('%2 из %1 вопросов', goal, today);
     return html`
       <button class="tool ring" aria-label=${nameOf('Голос', answered)} @click=${() => u2.show('voice')}>
         <svg viewBox="0 0 64 64" aria-hidden="true">

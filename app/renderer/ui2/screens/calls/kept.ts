@@ -11,7 +11,7 @@ import type { CallsState } from './state';
 const ROW_HEIGHT = 76;
 
 /** What a call is described by, in its row and in its sheet. */
-export function createFacts({ plural, tr }: U2, { nameOf }: CallsState) {
+export function createFacts({ tr }: U2, { nameOf }: CallsState) {
   return {
     lenOf(seconds: number): string {
       const whole = Math.max(1, Math.round(seconds));
@@ -21,7 +21,7 @@ export function createFacts({ plural, tr }: U2, { nameOf }: CallsState) {
     },
     langPair: ({ from, to }: Pick<CallRow, 'from' | 'to'>) =>
       `${from === 'auto' ? tr('Авто') : nameOf(from)} → ${to ? nameOf(to) : tr('как говорят')}`,
-    keysWord: (count: number) => `${count} ${plural(count, 'важное', 'важных', 'важных', 'important', 'important')}`,
+    keysWord: (count: number) => tr('%1 важных', count),
   };
 }
 

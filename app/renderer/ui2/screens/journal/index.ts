@@ -224,9 +224,7 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
 
   function counted() {
     const { length } = journal.historyItems();
-    return length
-      ? `${length} ${u2.plural(length, 'диктовка', 'диктовки', 'диктовок', 'dictation', 'dictations')}`
-      : '';
+    return length ? tr('%1 диктовок', length) : '';
   }
 
   function view() {

@@ -64,7 +64,7 @@ export const joinStats: Join = (u2) => {
     const { words_this_month: words = 0, time_saved_minutes: minutes } = insights.value() ?? {};
     const line = tr(
       'За месяц я надиктовал %1 слов вместо того, чтобы печатать, и сэкономил %2. Murvo — голосовая клавиатура: ',
-      u2.fmtN(words),
+      words,
       saved(minutes, tr),
     );
     const address = webAddress('home', engine.account.settings().apiBaseUrl);

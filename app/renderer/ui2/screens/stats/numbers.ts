@@ -22,7 +22,7 @@ const LEAST_BAR = 3;
 
 interface Deed {
   icon: IconName;
-  value: string;
+  value: string | number | undefined;
   label: string;
   meaning: string;
 }
@@ -55,10 +55,7 @@ export function createNumbers(u2: U2) {
 
   function bar(value: number, label: string, largest: number) {
     const height = Math.max(LEAST_BAR, (value / largest) * 100);
-    const told = tr(
-      u2.plural(value, '%1 диктовка', '%1 диктовки', '%1 диктовок', '%1 dictation', '%1 dictations'),
-      fmtN(value),
-    );
+    const told = tr('%1 диктовок', value);
     return html`
       <li data-tip=${told}>
         <svg role="img" aria-label=${told}><rect class=${value > 0 ? '' : 'is-none'} y="${100 - height}%" width="100%" height="${height}%" rx="4" /></svg>
@@ -95,8 +92,8 @@ export function createNumbers(u2: U2) {
           ${arrow(1, 'right', tr('Позже'))}
         </header>
         <div class="trio">
-          ${figure(figureOf(fmtN(dictations)), u2.plural(dictations, 'диктовка', 'диктовки', 'диктовок', 'dictation', 'dictations'))}
-          ${figure(figureOf(fmtN(words)), u2.plural(words, 'слово', 'слова', 'слов', 'word', 'words'))}
+          ${figure(figureOf(fmtN(dictations)), tr('диктовок', dictations))}
+          ${figure(figureOf(fmtN(words)), tr('слов', words))}
           ${figure(figureOf(typingTime(words, tr)), tr('сэкономлено'))}
         </div>
         ${chart(activity)}
@@ -114,15 +111,11 @@ export function createNumbers(u2: U2) {
         </section>`;
     }
     const { text, times, languages } = counted.phrase;
-    const said = u2.plural(
-      times,
-      ...(['Сказано %1 раз', 'Сказано %1 раза', 'Сказано %1 раз', 'Said %1 time', 'Said %1 times'] as const),
-    );
     return html`
       <section class="card said-most">
         <p class="cap">${tr('Ваша частая фраза %1', during(counted))}</p>
         <q dir="auto">${tr('«%1»', text.charAt(0).toUpperCase() + text.slice(1))}</q>
-        <p class="ss">${tr(said, fmtN(times))}${languages > 1 ? `, ${tr('на %1 языках', languages)}` : nothing}.</p>
+        <p class="ss">${tr('Сказано %1 раз', times)}${languages > 1 ? `, ${tr('на %1 языках', languages)}` : nothing}.</p>
       </section>`;
   }
 
@@ -175,7 +168,7 @@ export function createNumbers(u2: U2) {
       </section>`;
   }
 
-  const deed = (icon: IconName, value: string, label: string, meaning: string): Deed => ({
+  const deed = (icon: IconName, value: Deed['value'], label: string, meaning: string): Deed => ({
     icon,
     value,
     label,
@@ -183,25 +176,25 @@ export function createNumbers(u2: U2) {
   });
 
   const periodDeeds = ({ fillers, digits, translated, dict, slips, banned }: PeriodCounts) => [
-    deed('bolt', fmtN(fillers), 'убрал «эм», «ну», «типа»', 'Слова-паразиты уходят, смысл остаётся'),
-    deed('pen', fmtN(digits), 'чисел — цифрами', '«в три часа» → «в 15:00», «пятьсот» → «500»'),
-    deed('globe', fmtN(translated), 'перевёл', 'Сказали на одном языке — ушло на другом'),
-    deed('book', fmtN(dict), 'слов из словаря', 'Имена и термины — всегда правильно'),
-    deed('undo', fmtN(slips), 'оговорки исправил', '«в шесть, нет, в семь» → «в 7»'),
-    deed('shield', fmtN(banned), 'раз заменил запретное', 'Слова из «Никогда не писать» — не прошли'),
+    deed('bolt', fillers, 'убрал «эм», «ну», «типа»', 'Слова-паразиты уходят, смысл остаётся'),
+    deed('pen', digits, 'чисел — цифрами', '«в три часа» → «в 15:00», «пятьсот» → «500»'),
+    deed('globe', translated, 'перевёл', 'Сказали на одном языке — ушло на другом'),
+    deed('book', dict, 'слов из словаря', 'Имена и термины — всегда правильно'),
+    deed('undo', slips, 'оговорки исправил', '«в шесть, нет, в семь» → «в 7»'),
+    deed('shield', banned, 'раз заменил запретное', 'Слова из «Никогда не писать» — не прошли'),
   ];
 
   const allTimeDeeds = (insights: Insights) => [
-    deed('mic', fmtN(insights.dictations_total), 'диктовок — без набора', 'Каждая — текст без единого нажатия'),
+    deed('mic', insights.dictations_total, 'диктовок — без набора', 'Каждая — текст без единого нажатия'),
     deed('globe', percent(insights.translated_percent), 'переведено', 'Сказали на одном языке — ушло на другом'),
     deed(
       'book',
-      dictionary.isKnown() ? fmtN(dictionary.dictionaryTerms().length) : '—',
+      dictionary.isKnown() ? dictionary.dictionaryTerms().length : '—',
       'слов в словаре',
       'Имена и термины — всегда правильно',
     ),
-    deed('sparkle', fmtN(insights.edits_count), 'правок выучено', 'Ваши исправления — Murvo пишет так'),
-    deed('star', fmtN(insights.streak_days), 'дней подряд', 'Серия без пропусков'),
+    deed('sparkle', insights.edits_count, 'правок выучено', 'Ваши исправления — Murvo пишет так'),
+    deed('star', insights.streak_days, 'дней подряд', 'Серия без пропусков'),
     deed('clock', saved(insights.time_saved_minutes, tr), 'сэкономлено', 'Против печати пальцами'),
   ];
 
@@ -214,7 +207,7 @@ export function createNumbers(u2: U2) {
       <ul @keydown=${(event: KeyboardEvent) => walkList(event, { row: 'li', isFlowing: true })}>
         ${(counted ? periodDeeds(counted.did) : allTimeDeeds(insights)).map(
           ({ icon, value, label, meaning }, at) => html`
-            <li tabindex=${at === 0 ? 0 : -1}>${ic(icon)}<b class="num">${value}</b><span>${tr(label)}</span><em>${tr(meaning)}</em></li>`,
+            <li tabindex=${at === 0 ? 0 : -1}>${ic(icon)}<b class="num">${typeof value === 'string' ? value : fmtN(value)}</b><span>${tr(label, value)}</span><em>${tr(meaning)}</em></li>`,
         )}
       </ul>
     </section>`;

@@ -25,7 +25,7 @@ export function createPortrait(u2: U2) {
       <span><b class="num">${text}</b><span>${label}</span></span>
     </li>`;
 
-  const oneDigit = (value = 0) => (Math.round(value * 10) / 10).toLocaleString(u2.lang());
+  const oneDigit = (value = 0) => Math.round(value * 10) / 10;
 
   const toneName = (tone: string) => engine.labels.optionLabel('tone', { value: tone, label: '' }).toLowerCase();
 
@@ -37,12 +37,12 @@ export function createPortrait(u2: U2) {
         <div>
           <p class="cap">${tr('Портрет речи · видно только вам')}</p>
           <h2>${tr(headline(words))}</h2>
-          <p class="dim">${tr('Посчитано по %1 словам ваших диктовок. Обновляется раз в день.', fmtN(portrait.words_total ?? 0))}</p>
+          <p class="dim">${tr('Посчитано по %1 словам ваших диктовок. Обновляется раз в день.', portrait.words_total ?? 0)}</p>
         </div>
         <ul>
-          ${gauge(words, TYPICAL, oneDigit(words), tr('слов в предложении · обычно %1', TYPICAL))}
+          ${gauge(words, TYPICAL, fmtN(oneDigit(words)), tr('слов в предложении · обычно %2', oneDigit(words), TYPICAL))}
           ${gauge(questions, 100, percent(questions), tr('вопросы'))}
-          ${gauge(emoji, MANY_EMOJI, oneDigit(emoji), tr('эмодзи на 100 слов'))}
+          ${gauge(emoji, MANY_EMOJI, fmtN(oneDigit(emoji)), tr('эмодзи на 100 слов'))}
           ${gauge(share, 100, percent(share), tone ? tr('главный тон — %1', toneName(tone)) : tr('главный тон'))}
         </ul>
       </section>`;
@@ -53,7 +53,7 @@ export function createPortrait(u2: U2) {
       <div>
         <p class="cap">${tr('Портрет речи · видно только вам')}</p>
         <h2>${tr('Портрет появится после ещё нескольких диктовок')}</h2>
-        <p class="dim">${tr('Сейчас посчитано по %1 словам.', fmtN(portrait.words_total ?? 0))}</p>
+        <p class="dim">${tr('Сейчас посчитано по %1 словам.', portrait.words_total ?? 0)}</p>
       </div>
     </section>`;
 

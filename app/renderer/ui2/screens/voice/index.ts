@@ -12,11 +12,9 @@ const PREFETCH_MS = 2500;
 /** Today's pair and the first questions are written when they are asked for. */
 const LATE_MS = 1500;
 
-const isOne = (count: number) => new Intl.PluralRules('ru').select(count) === 'one';
-
 /** How the person writes: a card that is theirs, the questions that sharpen it, and what can be done with it. */
 export const joinVoice: Join = (u2) => {
-  const { engine, ic, tr, fmtN, toast, complain } = u2;
+  const { engine, ic, tr, toast, complain } = u2;
   const { persona, traits, passport } = engine.records;
   const { insights } = engine.records.insights;
   let isLoaded = false;
@@ -110,23 +108,15 @@ export const joinVoice: Join = (u2) => {
   }
 
   function basis({ dictations_total: total = 0 }: Insights) {
-    if (total > 0) return tr(isOne(total) ? 'По %1 вашему сообщению' : 'По %1 вашим сообщениям', fmtN(total));
+    if (total > 0) return tr('По %1 вашим сообщениям', total);
     const answered = traits.traitsData()?.progress?.answered ?? 0;
     return answered > 0 ? tr('Ответов: %1', answered) : nothing;
   }
 
   function built({ edits_count: edits = 0, avg_words: average = 0 }: Insights) {
     const words = Math.round(average);
-    const from =
-      edits > 0
-        ? tr(isOne(edits) ? 'Построено на %1 правке' : 'Построено на %1 правках', fmtN(edits))
-        : tr('Собрано из ваших диктовок и правок');
-    const long = u2.plural(
-      words,
-      ...(['%1 слово в диктовке в среднем', '%1 слова в диктовке в среднем', '%1 слов в диктовке в среднем'] as const),
-      ...(['%1 word per dictation on average', '%1 words per dictation on average'] as const),
-    );
-    return words > 0 ? `${from} · ${tr(long, words)}` : from;
+    const from = edits > 0 ? tr('Построено на %1 правках', edits) : tr('Собрано из ваших диктовок и правок');
+    return words > 0 ? `${from} · ${tr('%1 слов в диктовке в среднем', words)}` : from;
   }
 
   /** A card that could not be read is not one that is missing. */

@@ -115,7 +115,7 @@ export function createQuestions(u2: U2, { redraw, reload }: QuestionsPorts) {
       const pair = persona.pair();
       const { answered = 0, wins = 0 } = persona.duel() ?? {};
       if (!pair && answered === 0) return nothing;
-      const tally = answered > 0 ? tr('Вашу карточку выбрали %1 из %2 раз', wins, answered) : '';
+      const tally = answered > 0 ? tr('Вашу карточку выбрали %2 из %1 раз', answered, wins) : '';
       const verdict = pair?.isOwn
         ? `✓ ${tr('Верно — так пишете вы.')}`
         : tr('Запомнил — карточка подстроится под вас.');
