@@ -17,7 +17,7 @@ export function createGpuFree(run: PlatformAdapter['run']) {
     const { ok, stdout } = await run('nvidia-smi', query, { timeoutMs: WITHIN_MS });
     const mebibytes = ok ? Number.parseInt(stdout, 10) : Number.NaN;
     free = Number.isNaN(mebibytes) ? null : mebibytes * MEBIBYTE;
-    heardAt = Date.now();
+    heardAt = performance.now();
     asking = null;
     return free;
   }
@@ -30,9 +30,9 @@ export function createGpuFree(run: PlatformAdapter['run']) {
   return {
     /** As last heard. */
     freeVram(): number | null {
-      if (Date.now() - heardAt > OLD_MS) quietly(ask);
+      if (performance.now() - heardAt > OLD_MS) quietly(ask);
       return free;
     },
-    freeVramNow: async (): Promise<number | null> => (Date.now() - heardAt < FRESH_MS ? free : ask()),
+    freeVramNow: async (): Promise<number | null> => (performance.now() - heardAt < FRESH_MS ? free : ask()),
   };
 }

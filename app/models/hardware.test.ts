@@ -30,14 +30,14 @@ it('asks for the card once, and tells when it is known', async () => {
 });
 
 it('knows how much memory of the card is free, and for how long that holds', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['performance'] });
   const run = vi.fn(async () => answer('7012\n'));
   const { freeVram, freeVramNow } = createGpuFree(run);
   expect(freeVram()).toBeNull();
   expect(await Promise.all([freeVramNow(), freeVramNow()])).toEqual([7_352_614_912, 7_352_614_912]);
   expect([freeVram(), run.mock.calls.length]).toEqual([7_352_614_912, 1]);
 
-  vi.setSystemTime(Date.now() + 1500);
+  vi.advanceTimersByTime(1500);
   run.mockImplementation(async () => answer('7012', false));
   expect([freeVram(), await freeVramNow(), run.mock.calls.length]).toEqual([7_352_614_912, null, 2]);
   vi.useRealTimers();

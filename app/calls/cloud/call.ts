@@ -64,8 +64,8 @@ export function createCloudCall(ports: CloudCallPorts, run: () => CallRun): Clou
       troubleSince = null;
       return heard;
     } catch (failure) {
-      troubleSince ??= Date.now();
-      const isLong = Date.now() - troubleSince >= LONGEST_TROUBLE_MS;
+      troubleSince ??= performance.now();
+      const isLong = performance.now() - troubleSince >= LONGEST_TROUBLE_MS;
       if (isLong || isRefusal(failure) || ports.canHearHere() || !ports.cloudActive()) throw failure;
     }
     await pause(TRY_AGAIN_MS);

@@ -85,7 +85,7 @@ export function createSecondHearing(ports: SecondHearingPorts) {
     const closed = open;
     open = null;
     if (!closed || (closed.parts.length < 2 && !closed.parts.some(({ text }) => CUT_WORD.test(text)))) return;
-    queue.push({ ...closed, since: Date.now() });
+    queue.push({ ...closed, since: performance.now() });
     void hearAll();
   }
 
@@ -94,7 +94,7 @@ export function createSecondHearing(ports: SecondHearingPorts) {
     isBusy = true;
     while (queue.length > 0) {
       // Minutes of sound, while somebody talks on and on.
-      queue = queue.filter(({ since }) => Date.now() - since <= WAIT_MAX_MS);
+      queue = queue.filter(({ since }) => performance.now() - since <= WAIT_MAX_MS);
       const [stretch] = ask(ports.free, true) ? queue : [];
       if (!stretch) {
         await pause(LOOK_AGAIN_MS);

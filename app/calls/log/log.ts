@@ -193,10 +193,10 @@ export function createCallLog({ folder, log, isPrivate }: CallLogPorts): CallLog
       if (!call || call.ended) return;
       call.ended = new Date().toISOString();
       saveNow(call);
-      let heardAt = Date.now();
+      let heardAt = performance.now();
       const timer = setInterval(() => {
-        if (isHeard()) heardAt = Date.now();
-        if (Date.now() - heardAt < KEEP_AFTER_END_MS) return;
+        if (isHeard()) heardAt = performance.now();
+        if (performance.now() - heardAt < KEEP_AFTER_END_MS) return;
         clearInterval(timer);
         if (call.saving) saveNow(call);
         open.delete(id);

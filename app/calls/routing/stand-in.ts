@@ -136,7 +136,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     yield* unloadLoops();
     const made = yield* load('module-loopback', ...rules.loopback(real));
     loop = made.index ?? (made.ok ? ((yield* ourLoops()).at(-1) ?? null) : null);
-    loopMadeAt = Date.now();
+    loopMadeAt = performance.now();
     if (loop === null) return `no loopback: ${made.error}`;
     // Always: the server gives it the loudness that the last one had, which may be none.
     yield* setLoudness('sink-input', isLoop, level);
@@ -262,7 +262,7 @@ export function createStandIn({ sound, log, file }: StandInPorts, rules: StandIn
     } else if (wanted !== real && isListed(devices, wanted)) {
       log(says.isBack(wanted));
       yield* goOnWith(wanted);
-    } else if (Date.now() - loopMadeAt > NEW_LOOPBACK_MS) {
+    } else if (performance.now() - loopMadeAt > NEW_LOOPBACK_MS) {
       const streams = yield* askList('sink-inputs');
       if (loop === null || (streams && !streams.some(isLoop))) {
         log(says.loopAgain);

@@ -1,5 +1,4 @@
 import type { SessionKeeper } from '../../account/session';
-import type { Background } from '../../core/background';
 import type { Logger } from '../../core/logger';
 import type { SettingsKeeper } from '../../core/settings';
 import type { HeardSpeech, LocalModels } from '../../models';
@@ -15,7 +14,6 @@ import type { CallRun } from './run';
 /** What the calls need of the program. */
 export interface CallsPorts {
   logger: Logger;
-  background: Background;
   isLinux: boolean;
   userData: string;
   /** The built scripts of the helper processes. */

@@ -44,7 +44,7 @@ export function createRun(ports: RunPorts, { session, startTier, detector }: Run
   const hearing = createHearing({ ...ports, run: late, startTier });
   const lines = createLines({ ...ports, run: late, subtitles: createSubtitles({ ...ports, run: late }) });
 
-  let draftsAt = 0;
+  let draftsAt = Number.NEGATIVE_INFINITY;
   let draftEvery = 0;
   function isFast(): boolean {
     const from = callsFrom();
@@ -61,8 +61,8 @@ export function createRun(ports: RunPorts, { session, startTier, detector }: Run
     loudness: ports.dubbing.callLoudness,
     held: ports.isEarTaken,
     draftEvery() {
-      if (Date.now() - draftsAt >= DRAFTS_LOOK_MS) {
-        draftsAt = Date.now();
+      if (performance.now() - draftsAt >= DRAFTS_LOOK_MS) {
+        draftsAt = performance.now();
         draftEvery = isFast() ? 0 : SLOW_DRAFTS_S;
       }
       return draftEvery;

@@ -182,8 +182,8 @@ export function createDubbing(ports: DubbingPorts): Dubbing {
       if (!route.on()) return;
       const heardS = current()?.capture.state().seconds;
       const isKnown = heardS !== undefined && Number.isFinite(endS);
-      const endWall = isKnown ? Date.now() - Math.max(0, heardS - endS) * 1000 : 0;
-      reader.line(text, lang, srcS, { endWall });
+      const endedAt = isKnown ? performance.now() - Math.max(0, heardS - endS) * 1000 : 0;
+      reader.line(text, lang, srcS, { endedAt });
     },
 
     duckChanged() {

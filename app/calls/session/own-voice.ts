@@ -5,9 +5,9 @@ import { PARAKEET_LANGS } from '../../models/catalogue';
 import { clean } from '../../models/cleaning/heard-clean';
 import type { HeardLine } from '../../shared/calls';
 import type { PieceMeta } from '../hearing/ear-queue';
+import { echoOf } from '../hearing/echo';
 import type { Detector } from '../hearing/judge';
 import { callMic } from '../routing/call-microphone';
-import { echoOf } from '../routing/echo';
 import { type Capture, createCapture } from '../sound/capture';
 import type { CallsCore } from './core';
 import type { Dubbing } from './dubbing';
@@ -53,7 +53,7 @@ export function createOwnVoice(ports: OwnVoicePorts): OwnVoice {
   let lane: { capture: Capture; source: string } | null = null;
   let timer: NodeJS.Timeout | undefined;
   let isChecking = false;
-  let othersAt = 0;
+  let othersAt = Number.NEGATIVE_INFINITY;
   let cloudAt: number[] = [];
   /** Lines that may only be an echo: what the others say meanwhile is not known yet. */
   const waiting = new Set<() => void>();

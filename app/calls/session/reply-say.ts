@@ -82,9 +82,9 @@ export function createSayReply(ports: SayReplyPorts) {
     if (run.isShown()) {
       ports.send('calls-reply', { id: number, at: place, text, trans: words, lang: theirs, voiced: true });
     }
-    const until = Date.now() + NOTICE_MS;
+    const until = performance.now() + NOTICE_MS;
     await voice.heard();
-    return { notice: `→ ${words}`, tone: 'said' as const, ms: Math.max(NOTICE_AFTER_MS, until - Date.now()) };
+    return { notice: `→ ${words}`, tone: 'said' as const, ms: Math.max(NOTICE_AFTER_MS, until - performance.now()) };
   }
 
   return async (reply: Reply): Promise<Notice> => {

@@ -123,7 +123,6 @@ export function startCalls(given: Partial<World> = {}) {
       warn: (line) => logged.push(String(line)),
       error: expect.fail,
     },
-    background: (_, work) => void work(),
     isLinux: world.isLinux,
     userData: mkdtempSync(path.join(tmpdir(), 'calls-')),
     hosts: '',

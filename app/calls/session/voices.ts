@@ -1,7 +1,7 @@
 import type { Detector } from '../hearing/judge';
+import { createHeadphones } from '../routing/headphones';
 import type { CallsCore } from './core';
 import { createDubbing } from './dubbing';
-import { createHeadphones } from './headphones';
 import { createOwnLines } from './own-lines';
 import { createOwnVoice } from './own-voice';
 import type { CallParts } from './parts';

@@ -62,7 +62,7 @@ export function createCapture(ports: CapturePorts) {
   let hearing: Hearing | null = null;
   let lastId = 0;
   let peak = 0;
-  let levelAt = 0;
+  let levelAt = Number.NEGATIVE_INFINITY;
   let isEnding = false;
 
   const queue = createEarQueue({
@@ -79,10 +79,10 @@ export function createCapture(ports: CapturePorts) {
 
   function tellLevel(samples: Float32Array): void {
     for (let at = 0; at < samples.length; at += FRAME) peak = Math.max(peak, levelOf(samples.subarray(at, at + FRAME)));
-    if (Date.now() - levelAt < LEVEL_EVERY_MS) return;
+    if (performance.now() - levelAt < LEVEL_EVERY_MS) return;
     const decibels = 20 * Math.log10(Math.max(peak, 1e-6));
     const level = (decibels - QUIETEST_DB) / (LOUDEST_DB - QUIETEST_DB);
-    levelAt = Date.now();
+    levelAt = performance.now();
     peak = 0;
     events.emit('level', Math.max(0, Math.min(1, level)));
   }

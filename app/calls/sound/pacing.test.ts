@@ -64,7 +64,7 @@ it.each<[what: string, count: number, seconds: number, late: number, speed: numb
 
 it('makes up on the sound what the voice cannot reach', async () => {
   const { line, settle, lines, played } = start(() => ({ clauses: [voice(3)], how: { stream: true, speed: 1.2 } }));
-  line(letters(50), 'en', 3, { endWall: 400 });
+  line(letters(50), 'en', 3, { endedAt: 400 });
   await settle();
   expect(played.reduce((sum, length) => sum + length, 0)).toBeCloseTo(3 / 1.253, 1);
   expect(lines).toEqual([expect.objectContaining({ speed: expect.closeTo(1.5036, 3), startAt: 1000, after: 600 })]);
@@ -116,8 +116,8 @@ it('learns how fast a voice speaks, language by language', async () => {
 it('lets a line go that was said long ago', async () => {
   const { line, settle, played, wait } = start(() => ({ clauses: [voice(1)] }));
   wait(60);
-  line('said while nobody could hear it', 'en', 3, { endWall: 1000 });
-  line('said just now', 'en', 3, { endWall: 58_000 });
+  line('said while nobody could hear it', 'en', 3, { endedAt: 1000 });
+  line('said just now', 'en', 3, { endedAt: 58_000 });
   await settle();
   expect(played).toHaveLength(1);
 });

@@ -90,7 +90,7 @@ function trim(samples: Float32Array, rate: number, { end }: { end: boolean }): F
 
 /** Reads lines aloud one after the other, each in about the time that its words took in the call. */
 export function createPacing(ports: PacingPorts) {
-  const { synth, play, now = Date.now, onRead } = ports;
+  const { synth, play, now = () => performance.now(), onRead } = ports;
   const log = (line: string) => ports.log(`calls: ${line}`);
   /** Seconds a letter at speed 1, learnt for each language. */
   const paces = new Map<string, number>();
@@ -117,7 +117,7 @@ export function createPacing(ports: PacingPorts) {
     function lay(samples: Float32Array): void {
       if (samples.length === 0) return;
       if (laid === 0) {
-        firstMs = now() - began;
+        firstMs = Math.round(now() - began);
         startAt = Math.max(now(), until);
       }
       laid += samples.length;
@@ -151,7 +151,7 @@ export function createPacing(ports: PacingPorts) {
     };
   }
 
-  async function read(text: string, lang: string, srcS: number, endWall: number, isOver: () => boolean) {
+  async function read(text: string, lang: string, srcS: number, endedAt: number, isOver: () => boolean) {
     const late = behind();
     const letters = lettersIn(text);
     if (late > SKIP_S || (late > SKIP_SHORT_S && letters <= SHORT_LETTERS)) {
@@ -159,7 +159,7 @@ export function createPacing(ports: PacingPorts) {
       log(`a line not read aloud (${late.toFixed(1)} s behind, ${letters} letters)`);
       return;
     }
-    const age = endWall > 0 ? (now() - endWall) / 1000 : 0;
+    const age = endedAt > 0 ? (now() - endedAt) / 1000 : 0;
     if (age > STALE_S) {
       stats.skipped += 1;
       log(`a line not read aloud (said ${age.toFixed(0)} s ago)`);
@@ -182,7 +182,7 @@ export function createPacing(ports: PacingPorts) {
     paces.set(lang, known === undefined ? pace : known + LEARNT * (pace - known));
     stats.read += 1;
     stats.speeds.push(speed);
-    const after = endWall > 0 ? startAt - endWall : undefined;
+    const after = endedAt > 0 ? startAt - endedAt : undefined;
     log(
       [
         `read aloud - ${dur.toFixed(1)} s of voice for ${srcS.toFixed(1)} s said, ×${speed.toFixed(2)}`,
@@ -195,15 +195,15 @@ export function createPacing(ports: PacingPorts) {
   }
 
   return {
-    /** `srcS`: seconds that its words took in the call. `endWall`: when they ended. 0: not told. */
-    line(said: string, lang: string, srcS = 0, { endWall = 0 }: { endWall?: number } = {}): void {
+    /** `srcS`: seconds that its words took in the call. `endedAt`: when they ended. 0: not told. */
+    line(said: string, lang: string, srcS = 0, { endedAt = 0 }: { endedAt?: number } = {}): void {
       const text = said.trim();
       if (lettersIn(text) === 0) return;
       const asked = generation;
       const isOver = () => asked !== generation;
       lines = lines.then(async () => {
         try {
-          if (!isOver()) await read(text, lang, srcS, endWall, isOver);
+          if (!isOver()) await read(text, lang, srcS, endedAt, isOver);
         } catch (failure) {
           log(`a line not read aloud (${reasonOf(failure)})`);
         }

@@ -119,7 +119,7 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
     }
     const { command, parameters } = recorder;
     const read = createReader();
-    const began = Date.now();
+    const began = performance.now();
     const program = sound.start(command, parameters(source, output), {
       every: READ_EVERY_MS,
       heard(bytes) {
@@ -129,8 +129,8 @@ export function createRecorder({ sound, log, heard, changed }: RecorderPorts, de
       ended(reason, isMissing) {
         log(reason);
         running = null;
-        if (Date.now() - began >= WELL_MS) restarts = 0;
-        const hasStarted = proven.has(command) || Date.now() - began >= START_MS;
+        if (performance.now() - began >= WELL_MS) restarts = 0;
+        const hasStarted = proven.has(command) || performance.now() - began >= START_MS;
         if (isMissing) record(index + 1, ended);
         else if (hasStarted || index + 1 === RECORDERS.length) died(index);
         else record(index + 1, index);

@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { fetchOne } from './fetch-one';
+import { fetchOne, sizeOf } from './fetch-one';
 
 const pauses: number[] = [];
 vi.mock('node:timers/promises', () => ({
@@ -61,13 +61,15 @@ const whole: RequestListener = ({ headers }, response) => {
   const told = { 'content-range': `bytes ${start}-${content.length - 1}/${content.length}` };
   response.writeHead(start > 0 ? 206 : 200, start > 0 ? told : {}).end(content.subarray(start));
 };
-/** Up to there, and then the connection breaks. */
+/** Up to there, and then the connection breaks: what is still on its way is lost with it. */
 const upTo =
   (end: number): RequestListener =>
-  ({ headers }, response) => {
+  async ({ headers }, response) => {
     const start = startOf(headers.range);
     response.writeHead(start > 0 ? 206 : 200, { 'content-length': content.length - start });
-    response.write(content.subarray(start, end), () => setTimeout(() => response.destroy(), 20));
+    response.write(content.subarray(start, end));
+    while (sizeOf(part) < end && !response.destroyed) await new Promise(setImmediate);
+    response.destroy();
   };
 const refusal: RequestListener = (_, response) => response.writeHead(503).end();
 /** The sign-in page of a hotel. */

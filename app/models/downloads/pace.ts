@@ -7,14 +7,14 @@ const TELL_MS = 250;
 export function createPace(total: number, tell: () => void) {
   let done = 0;
   let rate = 0;
-  let since = Date.now();
+  let since = performance.now();
   let lately = 0;
-  let toldAt = Date.now();
+  let toldAt = performance.now();
 
   return {
     /** `received`: how much of it came just now. */
     arrived(bytes: number, received: number): void {
-      const now = Date.now();
+      const now = performance.now();
       done = bytes;
       lately += received;
       if (now - since >= WINDOW_MS) {

@@ -1,6 +1,6 @@
 import { quietly } from '../../core/background';
 import type { SoundServer } from '../../platform/sound-server';
-import { nameOf, propertyOf, type SoundRecord } from '../routing/devices';
+import { nameOf, propertyOf, type SoundRecord } from './devices';
 
 export interface HeadphonesPorts {
   sound: Pick<SoundServer, 'list' | 'defaultSink'>;
@@ -10,10 +10,15 @@ export interface HeadphonesPorts {
 
 const LOOK_AGAIN_MS = 5000;
 
-const areWorn = (output: SoundRecord) =>
-  ['headset', 'headphone', 'hands-free'].includes(propertyOf(output, 'device.form_factor')) ||
-  propertyOf(output, 'device.bus') === 'bluetooth' ||
-  /headphone|headset/i.test(`${output.active_port ?? ''}`);
+const WORN = ['headset', 'headphone', 'hands-free'];
+/** As Bluetooth devices call themselves. One that does not say is worn, as most are. */
+const IN_THE_ROOM = ['speaker', 'portable', 'hifi', 'car'];
+
+function areWorn(output: SoundRecord): boolean {
+  const form = propertyOf(output, 'device.form_factor');
+  if (WORN.includes(form) || /headphone|headset/i.test(`${output.active_port ?? ''}`)) return true;
+  return propertyOf(output, 'device.bus') === 'bluetooth' && !IN_THE_ROOM.includes(form);
+}
 
 /** Whether the person wears headphones: nothing that they hear comes back through the microphone then. */
 export function createHeadphones({ sound, output }: HeadphonesPorts): () => boolean {
@@ -33,8 +38,8 @@ export function createHeadphones({ sound, output }: HeadphonesPorts): () => bool
   }
 
   return () => {
-    if (Date.now() - lookedAt > LOOK_AGAIN_MS) {
-      lookedAt = Date.now();
+    if (performance.now() - lookedAt > LOOK_AGAIN_MS) {
+      lookedAt = performance.now();
       quietly(look);
     }
     return worn;
