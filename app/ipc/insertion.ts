@@ -80,6 +80,13 @@ export function insertionHandlers(ports: InsertionPorts): Pick<RequestHandlers, 
     return isAside;
   }
 
+  /** The window says how to go on by hand. The reason is in words for the log alone. */
+  function notInserted(why: string) {
+    logger.warn(`manual insert${why}`);
+    mainWindow.window()?.show();
+    return { ok: false, message: '' };
+  }
+
   return {
     'history-apps': async () => {
       await Promise.race([ports.historyApps.syncHistoryApps(), pause(SYNC_WAIT_MS)]);
@@ -107,16 +114,9 @@ export function insertionHandlers(ports: InsertionPorts): Pick<RequestHandlers, 
     'insert-text': async (asked) => {
       const words = text(asked);
       if (!words.trim()) return { ok: false };
-      if (!(await stepAside())) {
-        logger.warn('manual insert: no other app came to the front');
-        return { ok: false, message: '' };
-      }
+      if (!(await stepAside())) return notInserted(': no other app came to the front');
       const { ok, method, error } = await ports.insert(words);
-      if (ok) return { ok };
-      // It says why.
-      mainWindow.window()?.show();
-      logger.warn(`manual insert failed (${method}): ${error || 'unknown'}`);
-      return { ok, message: error || 'Could not paste' };
+      return ok ? { ok } : notInserted(` failed (${method}): ${error || 'unknown'}`);
     },
 
     'share-text': async (asked) => {
