@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { steadyNow } from '../core/steady-clock';
 import { ApiError } from '../service/answers';
 import { startAgents } from './testing';
 
@@ -375,7 +376,7 @@ describe('the card in the pill', () => {
   it('takes the place of “Writing…” for its own dictation only, and waits for every other', async () => {
     const rig = await signedIn();
     rig.world.pill = 'processing';
-    rig.agents.settleForAgent({ endedAt: Date.now(), ownsPill: true });
+    rig.agents.settleForAgent({ endedAt: steadyNow(), ownsPill: true });
     await ask(rig);
     expect(rig.world.pill).toBe('agent');
     for (const state of ['processing', 'recording', 'done'] as const) {
@@ -392,7 +393,7 @@ describe('the card in the pill', () => {
   it('that never comes leaves no “Writing…” behind', async () => {
     const rig = await signedIn();
     rig.world.pill = 'processing';
-    rig.agents.settleForAgent({ endedAt: Date.now(), ownsPill: true });
+    rig.agents.settleForAgent({ endedAt: steadyNow(), ownsPill: true });
     await pass(1);
     expect(rig.world.pill).toBe('idle');
   });

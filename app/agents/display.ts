@@ -1,4 +1,5 @@
 import type { Logger } from '../core/logger';
+import { steadyNow } from '../core/steady-clock';
 import type { AgentCard, AgentPhase } from '../shared/agents';
 import type { PillState } from '../shared/pill';
 
@@ -52,7 +53,7 @@ export function createCardDisplay(ports: CardDisplayPorts) {
 
     /** A dictation went to an agent: its card may take the pill from "Writing…", within this turn of the event loop. */
     settle({ endedAt, ownsPill }: AgentTake): void {
-      logger.info(`dictation went to the agent in ${Date.now() - endedAt}ms; nothing inserted`);
+      logger.info(`dictation went to the agent in ${steadyNow() - endedAt}ms; nothing inserted`);
       isClaimed = ownsPill;
       setImmediate(() => {
         isClaimed = false;

@@ -96,7 +96,7 @@ export function createHelperProcess({ script, args = [], limitMs, told, wrote }:
   function timerFor(id: number, op: string, details: object): NodeJS.Timeout | undefined {
     const limit = limitMs(op, details);
     if (limit <= 0) return undefined;
-    const now = Date.now();
+    const now = performance.now();
     dueAt = (questions.size > 0 ? Math.max(now, dueAt) : now) + limit;
     const wait = dueAt - now;
     const hung = () => {

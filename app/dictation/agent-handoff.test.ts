@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AgentClient, AgentDesk, Agents } from '../agents';
 import { noAgents } from '../agents/testing';
+import { steadyNow } from '../core/steady-clock';
 import { createAgentHandoff } from './agent-handoff';
 import { startDictation } from './testing';
 
@@ -72,7 +73,7 @@ it('an agent’s text waits for the person’s own recording and its paste', asy
   void whenQuietForAgentInsert().then(quiet);
   await pass(5000);
   world.recording = false;
-  world.pastedAt = Date.now();
+  world.pastedAt = steadyNow();
   await pass(1399);
   expect(quiet).not.toHaveBeenCalled();
   await pass(300);

@@ -1,6 +1,7 @@
 import type { Agents } from '../agents';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
+import { steadyNow } from '../core/steady-clock';
 import type { PlatformAdapter } from '../platform/contract';
 import type { AccountState } from '../shared/account';
 import type { PillState } from '../shared/pill';
@@ -51,7 +52,7 @@ export function createAgentHandoff(ports: AgentHandoffPorts) {
       ports.recordingActive() ||
       ['recording', 'processing'].includes(ports.hudLastState()) ||
       ports.autoPasteBusy() > 0 ||
-      (pastedAt !== 0 && Date.now() - pastedAt < AGENT_INSERT_AFTER_PASTE_MS)
+      (pastedAt !== 0 && steadyNow() - pastedAt < AGENT_INSERT_AFTER_PASTE_MS)
     );
   }
 
@@ -70,14 +71,14 @@ export function createAgentHandoff(ports: AgentHandoffPorts) {
     },
 
     noteDictatedApp(): void {
-      dictatedAppNote = agentsEnabled() ? { at: Date.now(), app: focusedAppNow() } : null;
+      dictatedAppNote = agentsEnabled() ? { at: steadyNow(), app: focusedAppNow() } : null;
     },
     /** Where the recording that has just arrived was made. */
     claimDictatedApp(): Promise<string> | null {
       if (!agentsEnabled()) return null;
       const note = dictatedAppNote;
       dictatedAppNote = null;
-      return note && Date.now() - note.at < DICTATED_APP_FRESH_MS ? note.app : focusedAppNow();
+      return note && steadyNow() - note.at < DICTATED_APP_FRESH_MS ? note.app : focusedAppNow();
     },
 
     agentInsertBlocked,

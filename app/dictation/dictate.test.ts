@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { steadyNow } from '../core/steady-clock';
 import { ApiError, NETWORK_ERROR, TIMED_OUT } from '../service/answers';
 import type { RequestOptions } from '../service/api-request';
 import type { Settings } from '../shared/settings';
@@ -215,7 +216,7 @@ describe('without a connection', () => {
     rig.requests['live-start']({ serial: rig.serial() });
     await handOver(rig);
     await pass(100_000);
-    expect(rig.forPill.answerDueAt()).toBeGreaterThan(Date.now() + 120_000);
+    expect(rig.forPill.answerDueAt()).toBeGreaterThan(steadyNow() + 120_000);
   });
 
   it('one that waits for its next try is not sent by Retry as well', async () => {

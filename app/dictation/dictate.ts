@@ -51,7 +51,7 @@ export function createDictate(ports: DictatePorts) {
   const keep = (audio: Uint8Array, options: DictateOptions) =>
     pendingStore.keep(audio, {
       opts: readChoices(options),
-      recordedAt: options.take.endedAt,
+      recordedAt: options.take.recordedAt,
       ...(options.take.owner && { owner: options.take.owner }),
     });
 

@@ -143,7 +143,7 @@ export function createDictation(ports: DictationPorts) {
         if (!spoken) continue;
         const { audio, kind, ...opts } = spoken;
         const of = take.owner ? { owner: take.owner } : {};
-        kept.pendingStore.keep(audio, { opts, recordedAt: take.startedAt, ...of }, kind);
+        kept.pendingStore.keep(audio, { opts, recordedAt: take.recordedAt, ...of }, kind);
         logger.info(`the page had sent ${Math.round(audio.byteLength / 1024)} KB of what was said; kept`);
       }
       recording.pageDied();

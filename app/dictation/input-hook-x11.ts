@@ -1,5 +1,6 @@
 import { createRequire } from 'node:module';
 import type { LibraryHandle } from 'koffi';
+import { steadyNow } from '../core/steady-clock';
 import type { HookInput } from './input-hook';
 
 /** The display's numbers, eight above the kernel's. */
@@ -112,6 +113,7 @@ function listen(heard: (input: HookInput) => void): boolean {
 
 /** The display stamps its events with the steady clock of the computer that it runs on, in 32 bits. */
 function momentOf(time: number): number {
-  const delay = (Number(process.hrtime.bigint() / 1_000_000n) - time) >>> 0;
-  return Date.now() - (delay < MOST_DELAY_MS ? delay : 0);
+  const now = steadyNow();
+  const delay = (now - time) >>> 0;
+  return now - (delay < MOST_DELAY_MS ? delay : 0);
 }

@@ -1,5 +1,6 @@
 import { createRequire } from 'node:module';
 import { reasonOf } from '../core/errors';
+import { steadyNow } from '../core/steady-clock';
 import { debugKeys, triggerKeys } from '../core/trigger-keys';
 import { loadX11 } from '../platform/x11-library';
 import { tidyProcess } from '../shell/tidy';
@@ -60,15 +61,15 @@ function listenToDesktop(heard: (input: HookInput) => void): void {
 
   function keyMoved(input: 'keydown' | 'keyup', keycode: number): void {
     const key = sides.get(keycode);
-    if (key) heard({ input, key, at: Date.now() });
-    else if (input === 'keydown') heard({ input: 'press', at: Date.now() });
+    if (key) heard({ input, key, at: steadyNow() });
+    else if (input === 'keydown') heard({ input: 'press', at: steadyNow() });
     const line = logged && keys.debugLine(input, keycode);
     if (line) tell({ log: line });
   }
   function buttonMoved(input: 'mousedown' | 'mouseup', button: unknown): void {
     const number = Number(button);
-    if (number < 1 || number > MAIN_BUTTONS) heard({ input, button: number, at: Date.now() });
-    else if (input === 'mousedown') heard({ input: 'press', at: Date.now() });
+    if (number < 1 || number > MAIN_BUTTONS) heard({ input, button: number, at: steadyNow() });
+    else if (input === 'mousedown') heard({ input: 'press', at: steadyNow() });
   }
   uIOhook.on('keydown', ({ keycode }) => keyMoved('keydown', keycode));
   uIOhook.on('keyup', ({ keycode }) => keyMoved('keyup', keycode));

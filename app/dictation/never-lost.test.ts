@@ -10,7 +10,7 @@ import { startDictation } from './testing';
 
 endServicesAfterEach();
 // Nobody has to speak for a second: the clock is put on.
-beforeEach(() => vi.useFakeTimers({ toFake: ['Date'] }));
+beforeEach(() => vi.useFakeTimers({ toFake: ['Date', 'hrtime'] }));
 afterEach(() => vi.useRealTimers());
 
 const SEEDS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10];
@@ -131,7 +131,7 @@ async function household(seed: number) {
         for (let at = 0; at < 200; at += 50) oneWays['live-chunk']({ serial, audio: audio.subarray(at, at + 50) });
         oneWays['live-up']({ serial });
       }
-      vi.setSystemTime(Date.now() + 1000);
+      vi.advanceTimersByTime(1000);
       recording.endRecording();
       replies.push(requests.dictate({ audio, liveSerial: serial }));
     },

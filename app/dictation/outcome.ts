@@ -1,4 +1,5 @@
 import type { Logger } from '../core/logger';
+import { steadyNow } from '../core/steady-clock';
 import type { PasteOutcome } from '../insertion/auto-paste';
 import type { HistoryFacts } from '../insertion/history-apps';
 import { HUD_CHIP_MS, HUD_FAILURE_MS, type PillExtras, type PillState } from '../shared/pill';
@@ -174,7 +175,7 @@ export function createOutcome(ports: OutcomePorts) {
     const inPlaceAt = pastedAt >= take.endedAt ? pastedAt : null;
     const result = ending.ok ? 'ok' : `failed${ending.error ? `: ${ending.error}` : ''}`;
     const inPlace = inPlaceAt ? `; the text was in place after ${inPlaceAt - take.endedAt}ms` : '';
-    logger.info(`dictation finished in ${Date.now() - take.endedAt}ms (${result})${inPlace}`);
+    logger.info(`dictation finished in ${steadyNow() - take.endedAt}ms (${result})${inPlace}`);
 
     take.phase = 'over';
     const isShown = takes.ownsPill(take);
@@ -182,7 +183,7 @@ export function createOutcome(ports: OutcomePorts) {
       tellFailure(ending, isShown);
       return 0;
     }
-    const ms = (inPlaceAt ?? Date.now()) - take.endedAt;
+    const ms = (inPlaceAt ?? steadyNow()) - take.endedAt;
     remember(take, ending.dictation, ms);
     if (isShown) showText(ending, ms);
     else logger.info('stale dictation response: leaving the pill alone');

@@ -36,6 +36,13 @@ describe('a press', () => {
     expect(rig.hud()).toEqual({ state: 'processing' });
   });
 
+  it('is sent also when the computer’s clock is set back while somebody speaks', async () => {
+    const rig = start();
+    setTimeout(() => vi.setSystemTime(Date.now() - 700), 500);
+    await record(rig, 1000);
+    expect(rig.pushes()).toEqual(['rec-start', 'rec-stop']);
+  });
+
   it.each([
     ['while the microphone is off', { muted: true }, 'notice'],
     ['while nobody is signed in', { state: 'auth' as const }, 'idle'],

@@ -1,6 +1,7 @@
 import type { AccountStateMachine } from '../account/account-state';
 import type { Logger } from '../core/logger';
 import { isRecord } from '../core/records';
+import { steadyNow } from '../core/steady-clock';
 import { NETWORK_ERROR, statusOf } from '../service/answers';
 import type { ApiClient } from '../service/api-client';
 import { dictatePatienceMs } from '../service/api-request';
@@ -58,7 +59,7 @@ export function createDictationRequest(ports: DictationRequestPorts) {
 
   return async function send(audio: Uint8Array, { take, live, params, keptId }: Sending): Promise<DictationResult> {
     const expectAnswer = () => {
-      take.answerDueAt = Date.now() + dictatePatienceMs(audio.byteLength);
+      take.answerDueAt = steadyNow() + dictatePatienceMs(audio.byteLength);
     };
 
     async function attempt(number: number): Promise<DictationResult> {

@@ -46,14 +46,14 @@ export function createRetryOffer(ports: RetryOfferPorts) {
     if (!isShown) await until(() => isOver() || isFree('idle', 'calls'), SELDOM_MS);
     for (let timesLeft = 0, stoodFor = 0; !isOver(); ) {
       const newest = takes.newest();
-      const since = Date.now();
+      const since = performance.now();
       // Behind a sentence that went well "Didn't work" would speak of that one.
       const words = newest > first ? t('hudEarlierRecording') : error;
       const stands = ports.say('error', { error: words, kept: true }, OFFERED_MS);
       await until(() => !stands() || !isTheirs());
       if (stands()) ports.rest();
       // In pieces, too: it must not follow every sentence of somebody who has no use for it.
-      stoodFor += Date.now() - since;
+      stoodFor += performance.now() - since;
       const isLeft = stoodFor >= OFFERED_MS;
       if (isLeft) stoodFor = 0;
       if (isLeft && ++timesLeft === OFFERED_AT_MOST) return;

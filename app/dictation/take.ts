@@ -1,3 +1,5 @@
+import { steadyNow } from '../core/steady-clock';
+
 /** One recording on its way from the key to the text. An answer that comes late speaks for its own take only. */
 export interface Take {
   /** Counts up over the run. The page knows the recording by it. */
@@ -9,6 +11,8 @@ export interface Take {
   heard: boolean;
   /** The page could not start, and has told the person why. */
   hasComplained?: boolean;
+  /** For those who keep it: on the clock that people set. All other times are on the steady one. */
+  readonly recordedAt: number;
   /** The key-down, or when there was a page to record with. */
   pressedAt: number;
   /** Its length counts from here. */
@@ -37,8 +41,9 @@ export function createTakes() {
   let ended: Take[] = [];
 
   function create(phase: Take['phase'], owner: string | null, number = ++count): Take {
-    const now = Date.now();
-    return { number, owner, phase, heard: false, pressedAt: now, startedAt: now, endedAt: now };
+    const now = steadyNow();
+    const times = { recordedAt: Date.now(), pressedAt: now, startedAt: now, endedAt: now };
+    return { number, owner, phase, heard: false, ...times };
   }
 
   function remember(take: Take): Take {
@@ -70,7 +75,7 @@ export function createTakes() {
     /** The page has been told to send it. */
     handOver(take: Take) {
       take.phase = 'handing over';
-      take.endedAt = Date.now();
+      take.endedAt = steadyNow();
       remember(take);
     },
     /** The one that the page names; without a name, the first that it was asked for. */

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { ownerOf } from '../account/owner';
 import { noAgents } from '../agents/testing';
 import { callsOff } from '../calls/off-testing';
+import { steadyNow } from '../core/steady-clock';
 import type { PasteOutcome } from '../insertion/auto-paste';
 import type { HistoryFacts } from '../insertion/history-apps';
 import { modelsOff } from '../models/off-testing';
@@ -189,7 +190,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     paste: {
       autoPaste: async (text) => {
         pasted.push(text);
-        if (world.paste.ok) pastedAt = Date.now();
+        if (world.paste.ok) pastedAt = steadyNow();
         return world.paste;
       },
       busy: () => 0,

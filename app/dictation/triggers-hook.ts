@@ -41,7 +41,7 @@ export function createKeyListener(ports: KeyListenerPorts) {
     const failure = await hook.start();
     if (stopped) return false;
     if (failure === null) {
-      startedAt = Date.now();
+      startedAt = performance.now();
       lastFailure = '';
       failures = 0;
       ticksLeftOut = 0;
@@ -79,7 +79,7 @@ export function createKeyListener(ports: KeyListenerPorts) {
     logger.warn(`global key listener ended: ${reason}`);
     ports.lost();
     ports.changed();
-    if (Date.now() - startedAt >= SOUND_AFTER_MS) start();
+    if (performance.now() - startedAt >= SOUND_AFTER_MS) start();
   }
 
   return {

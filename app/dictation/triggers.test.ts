@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createBackground } from '../core/background';
+import { steadyNow } from '../core/steady-clock';
 import type { KeysDown } from '../platform/contract';
 import { DEFAULT_SETTINGS } from '../shared/settings';
 import type { RecordingTrigger } from './recording';
@@ -99,7 +100,7 @@ async function setup({ session = 'x11', ...options }: Options = {}) {
     pushEnvironment() {},
   });
   triggers.registerToggleHotkey();
-  const tell = (message: object) => hooks[0]?.emit('message', { at: Date.now(), ...message });
+  const tell = (message: object) => hooks[0]?.emit('message', { at: steadyNow(), ...message });
   const startHook = async () => {
     const started = triggers.startUiohook();
     tell({ listening: true });
@@ -162,6 +163,33 @@ describe('both Control keys', () => {
     expect(state.recording).toBe(false);
     down('left');
     expect(state.recording).toBe(false);
+  });
+
+  it('start and hold a recording whatever the computer’s clock is set to meanwhile', async () => {
+    const { state, triggers, down, up } = await setup();
+    down('left');
+    vi.setSystemTime(Date.now() - 7_200_000);
+    down('right');
+    expect(state.recording).toBe(true);
+    up('left');
+    vi.advanceTimersByTime(1000);
+    expect(triggers.keysInUse()).toBeNull();
+  });
+
+  it('hold back what is typed beside them, until they are up or their release was missed', async () => {
+    const { triggers, down, up } = await setup({ session: 'wayland' });
+    down('left');
+    down('right');
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect(triggers.holdsBack()).toBe(true);
+    up('left');
+    expect(triggers.holdsBack()).toBe(true);
+    up('right');
+    expect(triggers.holdsBack()).toBe(false);
+    down('left');
+    expect(triggers.holdsBack()).toBe(true);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect([triggers.holdsBack(), triggers.holdsBack()]).toEqual([false, false]);
   });
 
   it('hold nothing when recording is refused, and leave a toggled recording alone', async () => {

@@ -4,7 +4,10 @@ import type { ClipboardContent } from '../shell/contract';
 import { createClipboardCarrier } from './clipboard';
 import { createTextInsertion } from './insert';
 
-beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }));
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 });
+  vi.advanceTimersByTime(1_000_000);
+});
 afterEach(() => void vi.useRealTimers());
 
 /** A desktop with one clipboard and one editor, which fetches the clipboard a little after the paste chord. */

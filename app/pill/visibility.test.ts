@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { callsOff } from '../calls/off-testing';
+import { steadyNow } from '../core/steady-clock';
 import type { PillExtras, PillState } from '../shared/pill';
 import { startPill } from './testing';
 
@@ -186,7 +187,7 @@ describe('a text that never comes', () => {
 
   it('has as long as its request may take', () => {
     const pill = startPill();
-    pill.world.answerDueAt = Date.now() + 166_000;
+    pill.world.answerDueAt = steadyNow() + 166_000;
     pill.sendHud('processing');
     vi.advanceTimersByTime(185_999);
     expect(stateOf(pill)).toBe('processing');

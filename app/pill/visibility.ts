@@ -1,4 +1,5 @@
 import type { Logger } from '../core/logger';
+import { steadyNow } from '../core/steady-clock';
 import type { AccountState } from '../shared/account';
 import { HUD_CHIP_MS, HUD_DONE_MS, HUD_FAILURE_MS, type PillState } from '../shared/pill';
 import type { Settings } from '../shared/settings';
@@ -138,11 +139,11 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
   /** The pill never says "Writing…" for ever, whatever way an answer fails to come. */
   function armProcessingWatchdog(): void {
     clearProcessingWatchdog();
-    const since = Date.now();
+    const since = steadyNow();
     const lookAgainIn = (ms: number) => {
       processingWatchdog = setTimeout(() => {
         // A long recording may take longer.
-        const left = ports.dictation.answerDueAt() + ANSWER_GRACE_MS - Date.now();
+        const left = ports.dictation.answerDueAt() + ANSWER_GRACE_MS - steadyNow();
         if (left > 0) lookAgainIn(left);
         else giveUp(since);
       }, ms);
@@ -151,7 +152,7 @@ export function createPillVisibility(ports: PillVisibilityPorts) {
   }
 
   function giveUp(since: number): void {
-    const waited = Math.round((Date.now() - since) / 1000);
+    const waited = Math.round((steadyNow() - since) / 1000);
     ports.logger.warn(`no answer for the dictation after ${waited}s; clearing the pill`);
     ports.dictation.stopWaiting();
     sendHud('error', { error: ports.t('hudFailed') });

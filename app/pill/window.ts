@@ -184,7 +184,7 @@ export function createPillWindow(ports: PillWindowPorts) {
 
   function watchPage(made: ShellWindow): void {
     made.on('page-loaded', () => {
-      loadedAt = Date.now();
+      loadedAt = performance.now();
       measureMargin();
       positionHud();
       applyHudShape();
@@ -194,7 +194,7 @@ export function createPillWindow(ports: PillWindowPorts) {
     made.on('page-gone', ({ reason }) => {
       logger.warn(`the pill's renderer died: ${reason}`);
       // A host that dies brings its windows back by itself.
-      if (reason !== 'host-died' && Date.now() - loadedAt > WORTH_RELOADING_MS) made.reload();
+      if (reason !== 'host-died' && performance.now() - loadedAt > WORTH_RELOADING_MS) made.reload();
     });
     made.on('console', ({ level, text, source, line }) => {
       if (level >= 2) logger.warn(`pill renderer: ${text}${source ? ` (${source.split('/').at(-1)}:${line})` : ''}`);

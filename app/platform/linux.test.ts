@@ -2,7 +2,8 @@ import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { InputResult, KeyResult } from './contract';
+import { pause } from '../core/pause';
+import type { HeldBack, InputResult, KeyResult } from './contract';
 import { createLinuxAdapter } from './linux';
 
 let folder: string;
@@ -39,6 +40,8 @@ function calls(): string[] {
 
 /** The key codes of a German keyboard, as X counts them. */
 const GERMAN = new Map(Object.entries({ ctrl: 37, z: 29, U7a: 29, Ue9: 0, U6f: 32, U4f: 32, U20: 65, U31: 10 }));
+/** Digits lie on their keys, with Shift. */
+const FRENCH = new Map([['U31', 10]]);
 
 function adapter({
   keys = { ok: true } as KeyResult,
@@ -66,7 +69,11 @@ function adapter({
       activeWindow: () => 0,
       keysDown: () => 'none',
       loadError: () => null,
-      chordKeycodes: (chord) => ({ ok: true, codes: chord.split('+').map((name) => keyboard.get(name) ?? 0) }),
+      keyPlaces: (chord) =>
+        chord.split('+').map((name) => ({
+          code: keyboard.get(name) ?? 0,
+          levels: keyboard === FRENCH ? [1] : [0, 1],
+        })),
     },
   });
   return { platform, log };
@@ -151,7 +158,7 @@ describe('sending keys', () => {
     session({ WAYLAND_DISPLAY: 'wayland-0' });
     tool('ydotool');
     const keyDevice = join(folder, 'uinput');
-    let locked = false;
+    let held: HeldBack = 'a key is down';
     const { platform } = adapter({ keyboard: GERMAN, keyDevice });
     await platform.sendUndo();
     expect(calls()).toContain('ydotool');
@@ -160,8 +167,9 @@ describe('sending keys', () => {
     expect(await platform.sendUndo()).toEqual({ ok: true, method: 'ydotool' });
     expect(await platform.typeText('z')).toMatchObject({ ok: false, method: 'ydotool-type' });
     expect(await platform.typeText('Oo\n')).toEqual({ ok: true, method: 'ydotool-type' });
-    const typed = platform.typeText('oooo', () => locked);
-    locked = true;
+    const typed = platform.typeText('oooo', () => held);
+    await pause(50);
+    held = 'the screen is locked';
     expect(await typed).toMatchObject({ ok: false, error: 'the screen is locked' });
     const events = readFileSync(keyDevice);
     const strokes = Array.from({ length: events.length / 24 }, (_, place) => {
@@ -190,6 +198,7 @@ describe('sending keys', () => {
     const { platform } = adapter({ keyboard: GERMAN });
     const typed = ['zoo', 'é', 'oo 1\n'].map(async (text) => (await platform.typeText(text)).ok);
     expect(await Promise.all(typed)).toEqual([false, false, true]);
+    expect(await adapter({ keyboard: FRENCH }).platform.typeText('1')).toMatchObject({ ok: false });
   });
 
   it('promises to paste on Wayland once ydotool reaches its device', async () => {

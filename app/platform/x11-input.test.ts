@@ -55,7 +55,7 @@ describe('sendChord', () => {
   it('sends nothing when one key is unknown, or the person has just pressed one', () => {
     const { x11, events } = fakeDisplay();
     expect(x11.sendChord('ctrl+return')).toEqual({ ok: false, error: 'no keycode for "return"' });
-    expect(x11.sendChord('ctrl+v', () => true)).toMatchObject({ ok: false, isHeldBack: true });
+    expect(x11.sendChord('ctrl+v', () => 'a key is down')).toMatchObject({ ok: false, isHeldBack: true });
     expect(events).toEqual([]);
   });
 

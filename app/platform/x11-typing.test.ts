@@ -82,7 +82,7 @@ it.each([
   ['into the lock that comes over it', { isLocked: true }],
 ])('types no letter %s', async (_where, change) => {
   const { window, typing } = keyboard();
-  const typed = typing.type('abcdefgh', () => window.isLocked);
+  const typed = typing.type('abcdefgh', () => (window.isLocked ? 'the screen is locked' : null));
   await vi.advanceTimersByTimeAsync(4);
   Object.assign(window, change);
   await vi.runAllTimersAsync();

@@ -170,9 +170,10 @@ export function createTyping({ x, display, modifiers }: TypingPorts): Typing {
   }
 
   return {
-    async type(text, holdsBack = () => false) {
+    async type(text, holdsBack = () => null) {
       const chars = [...text.replace(/\r?\n/g, '\r')];
-      if (holdsBack(x.keysDown(display))) return { ok: false, error: 'a key has just gone down', isHeldBack: true };
+      const heldAtFirst = holdsBack(x.keysDown(display));
+      if (heldAtFirst) return { ok: false, error: heldAtFirst, isHeldBack: true };
       letGoOfModifiers();
       x.flush(display);
       // Before the first key, so that no half text stands there for want of a letter.
@@ -186,8 +187,8 @@ export function createTyping({ x, display, modifiers }: TypingPorts): Typing {
         for (const char of next) await findRoom(char);
         const state = await handsOff(place);
         if (!state) return { ok: false, error: 'another window came to the front', begun: true };
-        // With nothing down that can only be the lock.
-        if (holdsBack('none')) return { ok: false, error: 'the screen was locked on the way', begun: true };
+        const held = holdsBack('none');
+        if (held) return { ok: false, error: held, begun: true };
         // One may have gone down this moment, and would make shortcuts of our letters.
         letGoOfModifiers();
         const pressed = next.map((char) => press(char, state));

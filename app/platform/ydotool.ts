@@ -2,6 +2,7 @@ import { accessSync, constants } from 'node:fs';
 import path from 'node:path';
 import type { InputResult, RunOptions } from './contract';
 import { americanLetter, type KeyCodes, ONLY_ENGLISH } from './key-codes';
+import { handsOff, type TypingOptions } from './own-keyboard';
 import { hasBinary, run } from './run';
 
 /** Without its service the older one plugs in a new keyboard for each chord, which the desktop has to notice first. */
@@ -58,11 +59,13 @@ export function createYdotool(keys: KeyCodes) {
     isThere: () => hasBinary('ydotool'),
     isReady,
     press: async (chord: string) => send('ydotool', ['key', ...keysOf(chord, await askVersion())]),
-    async type(text: string, { timeoutMs }: Pick<RunOptions, 'timeoutMs'>): Promise<InputResult> {
+    async type(text: string, { timeoutMs, holdsBack }: TypingOptions): Promise<InputResult> {
       const method = 'ydotool-type';
       // It leaves out what it does not know, and types the letters of other keyboards wrong.
       if (!keys.ofText(text)) return { ok: false, method, error: ONLY_ENGLISH };
       const when = (await askVersion()) ? [] : PLUGGED_IN;
+      const held = await handsOff(holdsBack);
+      if (held) return { ok: false, method, error: held };
       return send(method, ['type', ...when, '--file', '-'], { input: text, timeoutMs });
     },
   };

@@ -164,7 +164,7 @@ export function createHost({ program, settings, logger }: HostOptions): Host {
       neverReady(new Error('there is no display: DISPLAY is not set'));
       return;
     }
-    const begun = Date.now();
+    const begun = performance.now();
     const made = spawn(program, [JSON.stringify(settings)], {
       // The window class, as the desktop's entry names it.
       argv0: 'murvo',
@@ -203,7 +203,7 @@ export function createHost({ program, settings, logger }: HostOptions): Host {
         return;
       }
       for (const listener of deathListeners) listener(reason);
-      deaths = Date.now() - begun < SHORT_LIFE_MS ? deaths + 1 : 1;
+      deaths = performance.now() - begun < SHORT_LIFE_MS ? deaths + 1 : 1;
       if (deaths >= MOST_DEATHS) {
         for (const listener of givenUpListeners) listener(why);
         return;

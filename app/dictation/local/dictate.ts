@@ -80,9 +80,9 @@ export function createDictateHere(ports: DictateHerePorts) {
   const { pendingStore, keptInFlight, setKeptForRetry } = ports.kept;
 
   function keep({ samples }: LocalSound, options: DictateOptions): string | null {
-    const { owner, endedAt } = options.take;
+    const { owner, recordedAt } = options.take;
     if (samples.length === 0) return null;
-    const meta = { opts: readChoices(options), recordedAt: endedAt, ...(owner && { owner }) };
+    const meta = { opts: readChoices(options), recordedAt, ...(owner && { owner }) };
     return pendingStore.keep(bytesOf(samples), meta, 'pcm');
   }
 

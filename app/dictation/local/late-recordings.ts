@@ -18,7 +18,7 @@ export function createLateRecordings() {
     const recording = new Promise<Uint8Array | null>((resolve) => {
       arrive = resolve;
     });
-    const coming = { at: Date.now(), recording, arrive };
+    const coming = { at: performance.now(), recording, arrive };
     all.set(serial, coming);
     return coming;
   }
@@ -26,9 +26,9 @@ export function createLateRecordings() {
   return {
     /** Null: the page could not read it. */
     arrived(serial: unknown, recording: Uint8Array | null): void {
-      for (const [known, { at }] of all) if (Date.now() - at > KEPT_MS) all.delete(known);
+      for (const [known, { at }] of all) if (performance.now() - at > KEPT_MS) all.delete(known);
       const coming = comingOf(serial);
-      coming.at = Date.now();
+      coming.at = performance.now();
       coming.arrive(recording);
     },
 
