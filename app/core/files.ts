@@ -1,10 +1,10 @@
+import { randomBytes } from 'node:crypto';
 import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { open, rename, rm, writeFile } from 'node:fs/promises';
 import { quietly } from './background';
 
-let written = 0;
-
-const besideOf = (file: string) => `${file}.${process.pid}-${++written}.new`;
+/** Never the name of one that an earlier run left: that may hold the only copy of what was said. */
+const besideOf = (file: string) => `${file}.${randomBytes(6).toString('hex')}.new`;
 
 /** Written beside and renamed, so that a crash leaves the old content or the new, never half of it. */
 export function replaceFileSync(file: string, data: string | Uint8Array, mode?: number): void {
@@ -59,7 +59,12 @@ export function finishLasting(): void {
  */
 export function replaceLasting(file: string, data: string): void {
   const beside = besideOf(file);
-  writeFileSync(beside, data, { flag: 'wx' });
+  try {
+    writeFileSync(beside, data, { flag: 'wx' });
+  } catch (failure) {
+    rmSync(beside, { force: true });
+    throw failure;
+  }
   dropComing(file);
   coming.set(file, beside);
   quietly(async () => {
