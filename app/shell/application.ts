@@ -103,10 +103,13 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
   let needsPages = () => false;
   let shellVersion = '';
 
+  /** A host that outlives the program would still write into its data folder. */
+  const exit = (code: number) => void host.end().then(() => leave(code));
+
   function end(): void {
     for (const window of windows()) window.destroy();
     events.emit('about-to-quit', undefined);
-    void host.end().then(() => leave(0));
+    exit(0);
   }
 
   function quit(): void {
@@ -146,8 +149,7 @@ export function createApp({ host, folders, version, windows, failed }: AppPorts)
       needsPages = busy;
     },
     onAboutToQuit: (listener) => events.on('about-to-quit', listener),
-    // The host sees the end of the link and leaves too.
-    exit: leave,
+    exit,
     // Somebody has asked for it and wants to see it, also when the login had started this one.
     relaunch: () => startAfterThisOne([...command, ...process.argv.slice(2).filter((text) => text !== '--autostart')]),
     onAnyWindowFocused: (listener) => events.on('focused', listener),

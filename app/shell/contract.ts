@@ -77,7 +77,7 @@ export interface ShellApp {
   holdQuitWhile(busy: () => boolean): void;
   /** The last synchronous work; nothing that waits is waited for. */
   onAboutToQuit(listener: () => void): Stop;
-  /** Ends at once: no events, no windows asked. */
+  /** Ends without events, and asks no window. */
   exit(code: number): void;
   /**
    * Starts the program again, as by hand, once this process has ended. Ending it is the caller's next step.
