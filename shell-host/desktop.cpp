@@ -1,6 +1,7 @@
 #include "desktop.h"
 
 #include <QtCore/QBuffer>
+#include <QtCore/QLibraryInfo>
 #include <QtCore/QMimeData>
 #include <QtCore/QScopedValueRollback>
 #include <QtDBus/QDBusConnection>
@@ -264,6 +265,10 @@ void Desktop::writeSelection(const QJsonObject &request, const QByteArray &) {
 
 void Desktop::openDialog(const QJsonObject &request, const QByteArray &) {
     const bool save = request["save"].toBool();
+    const QLocale language(request["language"].toString());
+    QCoreApplication::removeTranslator(&dialogWords);
+    if (dialogWords.load(language, "qtbase", "_", QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QCoreApplication::installTranslator(&dialogWords);
     auto *dialog = new QFileDialog(windowOf(request["owner"].toInt()), request["title"].toString());
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
@@ -278,7 +283,7 @@ void Desktop::openDialog(const QJsonObject &request, const QByteArray &) {
     dialog->setNameFilters(filters);
     const QFileInfo suggested(request["path"].toString());
     if (save) {
-        dialog->setDirectory(suggested.path());
+        dialog->setDirectory(suggested.dir().exists() ? suggested.dir() : QDir::home());
         dialog->selectFile(suggested.fileName());
         dialog->setDefaultSuffix(suggested.suffix());
     }

@@ -5,6 +5,7 @@
 #include <QtCore/QObject>
 #include <QtCore/QPoint>
 #include <QtCore/QTimer>
+#include <QtCore/QTranslator>
 #include <QtDBus/QDBusMessage>
 #include <functional>
 #include <memory>
@@ -64,4 +65,5 @@ private:
     const bool themeIsDark;
     bool dark;
     const std::unique_ptr<DesktopClipboard> clipboard;
+    QTranslator dialogWords;
 };

@@ -5,6 +5,7 @@ import type { Logger } from '../core/logger';
 import type { ApiClient } from '../service/api-client';
 import { ATTACHMENT_IMAGE_EXT, ATTACHMENT_VIDEO_EXT, attachmentMime } from '../service/attachments';
 import type { RequestHandlers } from '../shared/channels';
+import type { Settings } from '../shared/settings';
 import type { Dialogs, ShellWindow } from '../shell/contract';
 import type { AccountRequest } from './account-request';
 import { text } from './clean';
@@ -14,6 +15,7 @@ export interface AttachmentPorts {
   session: { token(): string | null };
   accountRequest: AccountRequest;
   apiClient: Pick<ApiClient, 'supportAttach'>;
+  settings(): Pick<Settings, 'uiLanguage'>;
   dialogs: Pick<Dialogs, 'openFile'>;
   mainWindow: { window(): ShellWindow | null };
 }
@@ -39,7 +41,8 @@ export function attachmentHandlers(ports: AttachmentPorts): Pick<RequestHandlers
       if (!ports.session.token()) return { ok: false, status: 401 };
       const extensions = [...ATTACHMENT_IMAGE_EXT, ...ATTACHMENT_VIDEO_EXT];
       const filters = [{ name: 'Photo / video', extensions }];
-      const file = await ports.dialogs.openFile(ports.mainWindow.window(), { filters });
+      const language = ports.settings().uiLanguage;
+      const file = await ports.dialogs.openFile(ports.mainWindow.window(), { filters, language });
       if (!file) return { ok: false, cancelled: true };
       const mime = attachmentMime(file);
       if (!mime) return BAD_FILE;

@@ -10,6 +10,7 @@ import { statusOf } from '../service/answers';
 import type { ApiClient } from '../service/api-client';
 import type { RequestHandlers } from '../shared/channels';
 import type { Refusal } from '../shared/channels/define';
+import type { Settings } from '../shared/settings';
 import type { Dialogs, ShellWindow } from '../shell/contract';
 import type { AccountRequest } from './account-request';
 
@@ -19,6 +20,7 @@ export interface DataPorts {
   session: { token(): string | null };
   accountRequest: AccountRequest;
   apiClient: ApiClient;
+  settings(): Pick<Settings, 'uiLanguage'>;
   dialogs: Dialogs;
   downloads: string;
   mainWindow: { window(): ShellWindow | null };
@@ -36,7 +38,6 @@ type DataChannels =
 type Request = AccountWork<unknown>;
 type Exported = { ok: true; path: string } | { ok: false; cancelled: true } | { ok: false; message: string };
 
-const JSON_FILES = [{ name: 'JSON', extensions: ['json'] }];
 const CANCELLED = { ok: false, cancelled: true } as const;
 const BAD_FILE = { ok: false, badFile: true } as const;
 
@@ -47,6 +48,10 @@ export const exportStamp = (now: Date): string => now.toISOString().replace(/[-:
 export function dataHandlers(ports: DataPorts): Pick<RequestHandlers, DataChannels> {
   const { logger, accountRequest, apiClient, dialogs } = ports;
   const window = () => ports.mainWindow.window();
+  const jsonFile = () => ({
+    filters: [{ name: 'JSON', extensions: ['json'] }],
+    language: ports.settings().uiLanguage,
+  });
 
   /** The dialog opens only once the data are there, so that no file is promised in vain. */
   async function save(
@@ -61,7 +66,7 @@ export function dataHandlers(ports: DataPorts): Pick<RequestHandlers, DataChanne
     });
     if (!reply.ok) return reply;
     const suggestedPath = path.join(ports.downloads, `murvo-${name}-${exportStamp(new Date())}.json`);
-    const file = await dialogs.saveFile(window(), { suggestedPath, filters: JSON_FILES });
+    const file = await dialogs.saveFile(window(), { suggestedPath, ...jsonFile() });
     if (!file) return CANCELLED;
     try {
       await replaceFile(file, JSON.stringify(reply.data, null, 2), 0o600);
@@ -80,7 +85,7 @@ export function dataHandlers(ports: DataPorts): Pick<RequestHandlers, DataChanne
     shape: (answer: Record<string, unknown>) => Reply,
   ): Promise<Reply | typeof CANCELLED | typeof BAD_FILE | Refusal> {
     if (!ports.session.token()) return { ok: false, status: 401 };
-    const file = await dialogs.openFile(window(), { filters: JSON_FILES });
+    const file = await dialogs.openFile(window(), jsonFile());
     if (!file) return CANCELLED;
     let exported: unknown;
     try {

@@ -467,16 +467,18 @@ export interface FileFilter {
   extensions: readonly string[];
 }
 
+export interface FileQuestion {
+  title?: string;
+  filters: readonly FileFilter[];
+  /** The dialog's own words are in it. */
+  language: string;
+}
+
 /** Both belong to the window and give none when the person cancels. */
 export interface Dialogs {
-  openFile(
-    window: ShellWindow | null,
-    options: { title?: string; filters: readonly FileFilter[] },
-  ): Promise<string | null>;
-  saveFile(
-    window: ShellWindow | null,
-    options: { title?: string; suggestedPath: string; filters: readonly FileFilter[] },
-  ): Promise<string | null>;
+  openFile(window: ShellWindow | null, question: FileQuestion): Promise<string | null>;
+  /** Begins in the home folder where the suggested one is missing. */
+  saveFile(window: ShellWindow | null, question: FileQuestion & { suggestedPath: string }): Promise<string | null>;
 }
 
 export interface Desktop {

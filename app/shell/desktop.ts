@@ -7,7 +7,7 @@ import type {
   ColourScheme,
   Desktop,
   Dialogs,
-  FileFilter,
+  FileQuestion,
   Pictures,
   ShellWindow,
 } from './contract';
@@ -66,32 +66,34 @@ export function createClipboard(host: Host, pictures: Pictures, failed: (error: 
   };
 }
 
-interface FileQuestion {
-  title?: string;
-  filters: readonly FileFilter[];
-  path?: string;
-  save?: boolean;
-}
-
 export function createDialogs(host: Host): Dialogs {
-  async function open(owner: ShellWindow | null, details: FileQuestion) {
+  async function open(owner: ShellWindow | null, details: FileQuestion & { path?: string; save?: boolean }) {
     const { value } = await host.ask({ do: 'openDialog', owner: owner?.id, ...details });
     return typeof value === 'string' ? value : null;
   }
   return {
-    openFile: (window, options) => open(window, options),
-    saveFile: (window, { suggestedPath, ...options }) => open(window, { ...options, path: suggestedPath, save: true }),
+    openFile: open,
+    saveFile: (window, { suggestedPath, ...question }) =>
+      open(window, { ...question, path: suggestedPath, save: true }),
   };
 }
 
 const OPENING_MS = 3000;
 const OPENED = new Set(['http:', 'https:', 'mailto:', 'x-apple.systempreferences:']);
 
+/** Without what an AppImage is told of itself: another one would take it for its own. */
+function environmentOfOthers(): NodeJS.ProcessEnv {
+  const { APPIMAGE, APPDIR, ARGV0, OWD, ...environment } = process.env;
+  const isOurs = (folder: string) => Boolean(APPDIR) && folder.startsWith(`${APPDIR}/`);
+  const folders = environment.PATH?.split(path.delimiter).filter((folder) => !isOurs(folder));
+  return { ...environment, PATH: folders?.join(path.delimiter) };
+}
+
 /** From this process: a program opened from the host would inherit the settings of the host's engine. */
 function openWithDefault(target: string): Promise<boolean> {
   const program = process.platform === 'darwin' ? 'open' : 'xdg-open';
   return new Promise((resolve) => {
-    const child = spawn(program, [target], { stdio: 'ignore', detached: true });
+    const child = spawn(program, [target], { stdio: 'ignore', detached: true, env: environmentOfOthers() });
     child.on('error', () => resolve(false));
     child.on('exit', (code) => resolve(code === 0));
     // Some programs keep their starter waiting until they are closed again.

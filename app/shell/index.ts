@@ -33,7 +33,12 @@ export function createShell({ version, logger, program }: ShellOptions): Shell {
 
   const host = createHost({
     program: path.join(program, 'shell-host'),
-    settings: { pages: path.join(program, 'pages'), data: folders.userData, schemes: SCHEMES },
+    settings: {
+      pages: path.join(program, 'pages'),
+      icon: path.join(program, 'assets/icon_256.png'),
+      data: folders.userData,
+      schemes: SCHEMES,
+    },
     logger,
   });
   const windows = new Map<number, ManagedWindow>();
