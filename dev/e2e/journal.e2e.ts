@@ -8,6 +8,8 @@ test('finds, corrects and deletes a dictation by the keyboard alone, and loses n
 }) => {
   const { account, main, input, press, tab, focus, focused, shows, toast } = signedIn;
   const entry = () => account.history.find(({ final_text }) => final_text.includes('roses'));
+  const long = entry();
+  if (long) long.final_text += ' And so on.'.repeat(150);
 
   await focus('[data-s=journal]');
   await press('Return');
@@ -20,6 +22,9 @@ test('finds, corrects and deletes a dictation by the keyboard alone, and loses n
   await focused('.item .open');
   await press('Return');
   await focused('.tile.is-main');
+  // A long text is read from its beginning, with the keyboard in sight.
+  expect(await main.evaluate('document.querySelector(".drawer").scrollTop')).toBe(0);
+  expect(await main.evaluate('document.activeElement.getBoundingClientRect().bottom < innerHeight')).toBe(true);
 
   await input.press('shift', 'Tab');
   await focused('.drawer .final');
