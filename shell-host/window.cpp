@@ -170,7 +170,11 @@ void Window::appearInactive(const QJsonObject &) {
     windowHandle()->setProperty("_q_showWithoutActivating", true);
     show();
     windowHandle()->setProperty("_q_showWithoutActivating", overlay);
-    if (overlay) raise();
+    // One that comes back must not stand over what the person works in.
+    if (overlay)
+        raise();
+    else
+        lower();
 }
 
 void Window::vanish(const QJsonObject &) { hide(); }

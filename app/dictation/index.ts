@@ -23,7 +23,7 @@ import { createTakes } from './take';
 export interface DictationPorts
   extends Pick<
       RecordingPorts,
-      | 'microphoneMissed'
+      | 'lostSound'
       | 'mainWindow'
       | 'shortcuts'
       | 'playSound'

@@ -19,6 +19,8 @@ export interface Sound {
   plugIn(): Promise<void>;
   /** A microphone beside the headset's. It hears nothing, and is the one that the system uses from now on. */
   plugInSilent(): Promise<void>;
+  /** Another sound server takes the place of this one, with another headset. */
+  restartServer(): Promise<void>;
 }
 
 /** A person says "go forward ten meters". */
@@ -28,7 +30,7 @@ const RAW = ['--raw', '--format=s16le', '--rate=16000', '--channels=1'];
 
 /** A sound server with loudspeakers that nobody hears and a microphone that hears what is played into it. */
 export async function startSound(session: Session): Promise<Sound> {
-  await startSoundServer(session);
+  let endServer = await startSoundServer(session);
   const pactl = (...parameters: string[]) => session.run('pactl', parameters);
 
   let headsets = 0;
@@ -86,6 +88,12 @@ export async function startSound(session: Session): Promise<Sound> {
       const named = ['source_name=silent', 'source_properties=device.description=Silent'];
       await load('module-remap-source', 'master=silence.monitor', ...named);
       await pactl('set-default-source', 'silent');
+    },
+    async restartServer() {
+      await endServer('SIGTERM');
+      modules = [];
+      endServer = await startSoundServer(session);
+      await plugIn();
     },
   };
 }

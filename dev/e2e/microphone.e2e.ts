@@ -1,6 +1,7 @@
 import { dictate } from '../desktop/dictate';
 import { SPEECH } from '../desktop/sound';
 import { test } from '../desktop/testing';
+import { until } from '../desktop/until';
 
 test.override({ settings: { welcomed: true } });
 
@@ -26,4 +27,13 @@ test('records from the chosen microphone after a restart too', async ({ desktop,
   await main.until('U2.engine.environment.lastEnv()?.globalKeysActive');
   await speak();
   await main.until(`${MICROPHONES}.chosen() === ${chosen}`);
+});
+
+test('the first press after a restart of the sound server records', async ({ desktop, murvo }) => {
+  await murvo.start();
+  await murvo.signUp();
+  const editor = await desktop.openEditor();
+  await desktop.sound.restartServer();
+  await dictate(desktop, murvo, () => desktop.sound.speak(SPEECH));
+  await until('the text', async () => (await editor.text()).startsWith('Go forward'));
 });

@@ -4,6 +4,7 @@ import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
 import { ask } from '../kit/ask';
 import { type PutText, textAtCaret } from '../kit/caret';
+import { FIELDS } from '../kit/fields';
 import { murvoGuessUiLanguage, murvoT } from '../kit/i18n';
 import { reasonOf } from '../kit/reason';
 import { createRecords } from '../records';
@@ -121,6 +122,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     refreshMicList: microphones.refreshMicList,
     setHomeState,
     complain,
+    isInUse: () => panels.isBusy() || (page.hasFocus() && page.activeElement?.closest(FIELDS) != null),
     reportRendererError: report,
   });
 

@@ -31,7 +31,7 @@ export function createPanels(report: Report) {
   let panelCameFrom: Panel | null = null;
   const leaving: Step[] = [];
   const entering: Step[] = [];
-  const busy: { panel: Panel; isBusy(): boolean }[] = [];
+  const busy: { panel: Panel; isBusy(): boolean; hasCaret(): boolean }[] = [];
   const changed = createAnnouncer<[panel: Panel]>('panel');
 
   function guarded(steps: readonly Step[], place: string, panel: Panel, other: Panel) {
@@ -61,11 +61,16 @@ export function createPanels(report: Report) {
     /** The panel to go back to: what was open before, else the dictation. */
     cameFrom,
     /** Whether somebody is in the middle of something on this panel: an outage that ends doesn't take them away then. */
-    busyWhile: (panel: Panel, isBusy: () => boolean) => void busy.push({ panel, isBusy }),
+    busyWhile: (panel: Panel, isBusy: () => boolean, hasCaret = () => false) =>
+      void busy.push({ panel, isBusy, hasCaret }),
+    /** A page that is loaded anew would cost them something. */
+    isBusy: () => busy.some(({ isBusy }) => isBusy()),
     /** Where to go when the service is back. */
     afterOutage(): Panel {
       const before = cameFrom();
-      return busy.some(({ panel, isBusy }) => panel === before && isBusy()) ? before : 'dictate';
+      return busy.some(({ panel, isBusy, hasCaret }) => panel === before && (isBusy() || hasCaret()))
+        ? before
+        : 'dictate';
     },
     /** Runs with the panel that is left and the one that comes. */
     whenLeaving: (step: Step) => void leaving.push(step),

@@ -11,7 +11,8 @@ import { answers, type Bytes, oneWay, type Reply, request } from './define';
 export const dictationMethods = {
   requestToggle: request('request-toggle', () => undefined, answers<Reply<{ recording?: boolean }>>()),
   requestAbort: request('request-abort', () => undefined, answers<Reply>()),
-  recEmpty: request('rec-empty', () => undefined, answers<Reply>()),
+  /** `mayBeginAnew`: no microphone could be opened, and nothing in the page would be missed. */
+  recEmpty: request('rec-empty', (mayBeginAnew?: boolean) => mayBeginAnew === true, answers<Reply>()),
   recLive: request('rec-live', (marks?: RecordingMarks) => marks ?? null, answers<Reply>()),
   hudLevel: oneWay('hud-level', (bars: number[]) => bars),
   dictate: request('dictate', (audio: Bytes, opts?: DictationOptions) => ({ audio, ...opts }), answers<DictateReply>()),

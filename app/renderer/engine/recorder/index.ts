@@ -25,6 +25,7 @@ export interface RecordingPorts {
   refreshMicList(): Promise<void>;
   setHomeState(next: HomeState): void;
   complain(key: TextKey): void;
+  isInUse(): boolean;
   reportRendererError: Report;
 }
 
@@ -82,6 +83,7 @@ export function createRecording(ports: RecordingPorts) {
     textAtCaret,
     voiceEnded: home.voiceEnded,
     complain,
+    isInUse: ports.isInUse,
     reportRendererError,
   });
 

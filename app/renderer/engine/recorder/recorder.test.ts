@@ -149,6 +149,7 @@ function createRig() {
     textAtCaret: () => putText,
     voiceEnded: home.voiceEnded,
     complain,
+    isInUse: () => false,
     reportRendererError: () => {},
   });
 

@@ -35,6 +35,8 @@ export interface RecorderPorts {
   textAtCaret(): PutText | null;
   voiceEnded(target: VoiceTarget): void;
   complain(key: TextKey): void;
+  /** Somebody would miss what they have typed into the page. */
+  isInUse(): boolean;
   reportRendererError(where: string, failure: unknown): void;
 }
 
@@ -172,7 +174,7 @@ export function createRecorder(ports: RecorderPorts) {
       hasFailedToStart = true;
       stage.rest();
       ports.complain(micFailureKey(failure));
-      ask(() => api.recEmpty());
+      ask(() => api.recEmpty(!ports.isInUse()));
       microphone.scheduleMicRelease();
       if (attempt.voice) ports.voiceEnded(attempt.voice);
     } finally {

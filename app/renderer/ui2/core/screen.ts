@@ -56,7 +56,7 @@ export function createScreen(u2: U2, name: Screen, { view, enter, leave, isBusy 
     const field = document.activeElement?.closest(FIELDS) ?? null;
     return u2.section(name).contains(field) || u2.overlay.contains(field);
   };
-  u2.engine.panels.busyWhile(panelOf(name), () => isInField() || isBusy?.() === true);
+  u2.engine.panels.busyWhile(panelOf(name), () => isBusy?.() === true, isInField);
   u2.on('ob', (shown) => void (shown && away()));
   u2.on('lang', draw);
 
