@@ -138,7 +138,7 @@ export interface LineFix {
 /** What the person said into the call. */
 export interface CallReply {
   id?: number;
-  at?: number;
+  at: number;
   text: string;
   trans: string;
   lang: string;

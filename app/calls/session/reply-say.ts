@@ -63,7 +63,7 @@ export function createSayReply(ports: SayReplyPorts) {
     if (!voice.hasBegun()) {
       if (!inCloud && !dubbing.voiceStatusFor(theirs).installed) {
         logger.info(`calls: the reply - no voice for «${theirs}»`);
-        if (run.isShown()) ports.send('calls-reply', { text, trans: words, lang: theirs, voiced: false });
+        if (run.isShown()) ports.send('calls-reply', { at, text, trans: words, lang: theirs, voiced: false });
         return { notice: t('hudReplyNoVoice') };
       }
       speaking.add(voice);

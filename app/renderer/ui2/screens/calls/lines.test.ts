@@ -45,6 +45,15 @@ it('puts what was heard again where it was said, and leaves questions where they
   expect(shown(lines)).toEqual([]);
 });
 
+it('puts what the person said before the answer to it, in their own call', () => {
+  const lines = createLines();
+  lines.line(heard(9, 'another call'));
+  lines.begin();
+  for (const id of [3, 6]) lines.line(heard(id, `line ${id}`));
+  lines.line({ ...heard(0, 'mine'), id: 'me1', at: 4.5, me: true });
+  expect(shown(lines)).toEqual(['another call', 'line 3', 'mine', 'line 6']);
+});
+
 it('lets the oldest of a long call go, and takes nothing late for another call', () => {
   const lines = createLines();
   for (let id = 1; id <= 2000; id++) lines.line(heard(id, `line ${id}`));
@@ -52,7 +61,7 @@ it('lets the oldest of a long call go, and takes nothing late for another call',
   lines.begin();
   lines.trans({ id: 2000, text: 'of the call before' });
   lines.line(heard(1, 'another call'));
-  for (const text of ['Ja.', 'Nein.']) lines.reply({ text, trans: '', lang: 'de', voiced: false });
+  for (const text of ['Ja.', 'Nein.']) lines.reply({ at: 2, text, trans: '', lang: 'de', voiced: false });
   expect(shown(lines)).toHaveLength(2001);
   expect(shown(lines)[0]).toBe('line 4');
   expect(shown(lines).slice(-5)).toEqual(['line 2000', 'qa1? ', 'another call', 'Ja.', 'Nein.']);
