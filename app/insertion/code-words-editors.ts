@@ -3,26 +3,27 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join } from 'node:path';
 import { isRecord } from '../core/records';
+import { type CodeEditor, codeEditorOf } from '../platform/window-kinds';
 
 export interface Editor {
-  id: string;
+  id: CodeEditor;
   /** The editor's data folder. */
   dir: string;
   /** What its window titles end with. */
   app: string;
-  matches: RegExp;
 }
 
-/** The first two are built on VS Code, so they stand before it. */
-const EDITORS: readonly Editor[] = [
-  { id: 'cursor', dir: 'Cursor', app: 'Cursor', matches: /^cursor$|^cursor\.|todesktop\.230313mzl4w4u92/ },
-  { id: 'windsurf', dir: 'Windsurf', app: 'Windsurf', matches: /windsurf/ },
-  { id: 'vscodium', dir: 'VSCodium', app: 'VSCodium', matches: /vscodium/ },
-  { id: 'vscode', dir: 'Code', app: 'Visual Studio Code', matches: /^code$|^code\.|\.code$|com\.microsoft\.vscode/ },
-];
+const EDITORS: Readonly<Record<CodeEditor, Editor>> = {
+  cursor: { id: 'cursor', dir: 'Cursor', app: 'Cursor' },
+  windsurf: { id: 'windsurf', dir: 'Windsurf', app: 'Windsurf' },
+  vscodium: { id: 'vscodium', dir: 'VSCodium', app: 'VSCodium' },
+  vscode: { id: 'vscode', dir: 'Code', app: 'Visual Studio Code' },
+};
 
-export const editorOf = (cls: string): Editor | null =>
-  EDITORS.find(({ matches }) => matches.test(cls.toLowerCase())) ?? null;
+export function editorOf(cls: string): Editor | null {
+  const id = codeEditorOf(cls);
+  return id && EDITORS[id];
+}
 
 /** Titles read "file - folder - editor" or "folder - editor". */
 export function folderFromTitle(title: string, editor: Editor): string {

@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { pause } from '../core/pause';
+import { linuxPasteChordFor, windowKind } from '../platform/window-kinds';
+import { DEFAULT_SETTINGS } from '../shared/settings';
 import type { ClipboardContent } from '../shell/contract';
 import { createClipboardCarrier } from './clipboard';
 import { createTextInsertion } from './insert';
@@ -79,14 +81,14 @@ function desktop({
       focusedWindowClass,
       programInFront: async () => desk.program,
       focusedWindow: () => desk.window,
-      pasteChordFor: (cls) => (cls === 'XTerm' ? 'ctrl+shift+v' : 'ctrl+v'),
+      pasteChordFor: (cls) => linuxPasteChordFor(cls, DEFAULT_SETTINGS),
+      windowKind,
       sendChord: send,
       sendUndo: () => send('ctrl+z'),
       typeText: send,
     },
     clipboard,
     writeSelection: async () => {},
-    isShell: (cls) => cls === 'XTerm',
     settings: () => ({ insertMode }),
     processingStartedAt: () => desk.keyUp,
     touches: () => desk.touches,
@@ -125,7 +127,7 @@ it('asks what it pastes into at the key-up, and again when that is long ago or t
   insertion.notePasteTarget();
   await paste('quick');
   expect(focusedWindowClass).toHaveBeenCalledTimes(1);
-  Object.assign(desk, { cls: 'XTerm', window: 2 });
+  Object.assign(desk, { cls: 'konsole', window: 2 });
   await paste('elsewhere');
   Object.assign(desk, { cls: 'Gedit', window: 1 });
   await vi.advanceTimersByTimeAsync(2500);
@@ -182,7 +184,7 @@ it('gives the newest clip back on a busy computer, too', async () => {
 
 it('chooses the keys by the program in front where nobody tells a class', async () => {
   const { desk, insertion } = desktop();
-  Object.assign(desk, { cls: '', program: 'XTerm' });
+  Object.assign(desk, { cls: '', program: 'konsole' });
   insertion.insert('Hello.');
   await vi.advanceTimersByTimeAsync(500);
   expect(desk.chords).toEqual(['ctrl+shift+v at 30']);
@@ -245,11 +247,14 @@ it.each([
 });
 
 it.each([
-  ['insertDictated', 'XTerm', 'ls\nps\n', 'ctrl+shift+v', 'ls\nps\n'],
-  ['insertAnswer', 'XTerm', 'ls\nps\n', 'ctrl+shift+v', 'ls\nps'],
+  ['insertDictated', 'konsole', 'ls\nps\n', 'ctrl+shift+v', 'ls\nps\n'],
+  ['insertAnswer', 'konsole', 'ls\nps\n', 'ctrl+shift+v', 'ls\nps'],
   ['insert', '', 'ls\n', 'ctrl+v', 'ls'],
   ['insertAnswer', 'Gedit', 'ls\nps\n', 'ls\nps\n', 'ls\nps\n'],
-  ['insertDictated', 'XTerm', 'ls', 'ls', 'ls'],
+  ['insertDictated', 'Emacs', 'ls\nps\n', 'ls\nps\n', 'ls\nps\n'],
+  ['insertDictated', 'Code', 'ls\nps\n', 'shift+Insert', 'ls\nps\n'],
+  ['insertAnswer', 'Code', 'ls\nps\n', 'ctrl+v', 'ls\nps'],
+  ['insertDictated', 'konsole', 'ls', 'ls', 'ls'],
 ] as const)('never types lines into a terminal: %s into %j, %j', async (insert, cls, text, keys, clip) => {
   const { desk, insertion } = desktop({ insertMode: 'type' });
   desk.cls = cls;
@@ -262,7 +267,7 @@ it('chooses the keys again for who goes to another window just before they are s
   const { desk, insertion } = desktop();
   void insertion.insert('hello');
   await vi.advanceTimersByTimeAsync(20);
-  Object.assign(desk, { cls: 'XTerm', window: 2 });
+  Object.assign(desk, { cls: 'konsole', window: 2 });
   await vi.runAllTimersAsync();
   expect(desk.chords).toEqual(['ctrl+shift+v at 60']);
 });

@@ -1,5 +1,5 @@
 import type { PlatformAdapter } from '../platform/contract';
-import { afterLastDot, capitalised, isMacTerminal, macApp, type NamedApp, unknownApp } from '../platform/known-apps';
+import { afterLastDot, capitalised, macApp, type NamedApp, TERMINAL, unknownApp } from '../platform/known-apps';
 
 interface KnownApp {
   /** Parts of the lower-cased window class or program name. */
@@ -25,29 +25,6 @@ const PICK_APPS: readonly KnownApp[] = [
   },
   { keys: ['msedge'], name: 'Edge', c: '#0078D7', l: 'E', ending: ending('.*Microsoft.*Edge') },
   { keys: ['firefox', 'navigator'], name: 'Firefox', c: '#FF7139', l: 'F', ending: ending('Mozilla Firefox') },
-  {
-    keys: [
-      'gnome-terminal',
-      'org.gnome.terminal',
-      'kgx',
-      'org.gnome.console',
-      'kitty',
-      'alacritty',
-      'xterm',
-      'konsole',
-      'tilix',
-      'wezterm',
-      'ghostty',
-      'terminator',
-      'windowsterminal',
-      'powershell',
-      'conhost',
-      'mintty',
-    ],
-    name: 'Terminal',
-    c: '#3C4148',
-    l: '>',
-  },
   { keys: ['winword'], name: 'Word', c: '#2B579A', l: 'W' },
   { keys: ['scrcpy'], name: 'Phone', c: '#3DDC84', l: 'S' },
   {
@@ -68,52 +45,24 @@ const PICK_APPS: readonly KnownApp[] = [
   { keys: ['zoom'], name: 'Zoom', c: '#2D8CFF', l: 'Z' },
 ];
 
-/** Not the setting `terminalClasses`, which chooses the paste chord and may be changed by the person. */
-const PICK_TERMINALS = [
-  'gnome-terminal',
-  'konsole',
-  'xterm',
-  'alacritty',
-  'kitty',
-  'terminator',
-  'tilix',
-  'wezterm',
-  'foot',
-  'ghostty',
-  'xfce4-terminal',
-  'org.gnome.console',
-  'org.gnome.terminal',
-  'kgx',
-];
-
-/** On Windows, by the windows' own classes. Names and code words don't count them as terminals. */
-const WINDOWS_SHELLS = /^(cascadia_hosting_window_class|consolewindowclass|virtualconsoleclass|mintty)$/i;
-
-export const knownApp = (cls: string): KnownApp | undefined => {
+export const knownApp = (cls: string, isTerminal: boolean): Omit<KnownApp, 'keys'> | undefined => {
   const key = cls.toLowerCase();
-  return PICK_APPS.find(({ keys }) => keys.some((part) => key.includes(part)));
-};
-
-export const isTerminalWindow = (cls: string): boolean => {
-  const key = cls.toLowerCase();
-  return PICK_TERMINALS.some((part) => key.includes(part));
+  return PICK_APPS.find(({ keys }) => keys.some((part) => key.includes(part))) ?? (isTerminal ? TERMINAL : undefined);
 };
 
 /** Names a program by its window class, program name or, on macOS, bundle id. */
-export function createWindowNames(platform: Pick<PlatformAdapter, 'id' | 'appInfo'>) {
-  const onMac = platform.id === 'darwin';
+export function createWindowNames(platform: Pick<PlatformAdapter, 'id' | 'appInfo' | 'windowKind'>) {
+  const isTerminalClass = (cls: string) => platform.windowKind(cls) === 'terminal';
   return {
     appOfClass(cls: string): NamedApp | null {
       const key = cls.toLowerCase();
       if (!key) return null;
-      if (onMac) return macApp(key, platform.appInfo?.(key)?.name);
-      const known = knownApp(key);
+      if (platform.id === 'darwin') return macApp(key, platform.appInfo?.(key)?.name);
+      const known = knownApp(key, isTerminalClass(key));
       if (known) return { name: known.name, c: known.c, l: known.l, cls: key };
       return unknownApp(capitalised(afterLastDot(key)), key);
     },
-    isTerminalClass: (cls: string): boolean => (onMac ? isMacTerminal(cls) : isTerminalWindow(cls)),
-    /** It takes each typed line for a command. */
-    isShell: (cls: string): boolean => (onMac ? isMacTerminal(cls) : isTerminalWindow(cls) || WINDOWS_SHELLS.test(cls)),
+    isTerminalClass,
     macBundlePath: (id: string): string => platform.appInfo?.(id)?.path ?? '',
   };
 }

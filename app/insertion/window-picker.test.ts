@@ -1,6 +1,7 @@
 import { hostname } from 'node:os';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { InputResult } from '../platform/contract';
+import { windowKind } from '../platform/window-kinds';
 import { createClipboardCarrier } from './clipboard';
 import { createWindowPicker, type WindowPickerPorts } from './window-picker';
 
@@ -38,6 +39,7 @@ function picker({ panes = [] as string[], focused = '33554435', clients = CLIENT
       },
       focusedWindowClass: async () => 'Gnome-terminal',
       pasteChordFor: () => 'ctrl+v',
+      windowKind,
       tmuxClientCommands: async () => panes,
       tmuxActiveCommand: async () => panes[0] ?? null,
       listApps: async () => [

@@ -8,16 +8,15 @@ import {
   afterLastDot,
   capitalised,
   commandApp,
-  isMacTerminal,
   macApp,
   type NamedApp,
   terminalApp,
   unknownApp,
 } from '../platform/known-apps';
-import { PASTE_SELECTION } from '../platform/paste-chord';
+import { PASTE_SELECTION } from '../platform/window-kinds';
 import type { InsertIntoReply, PasteTarget } from '../shared/records';
 import type { ClipboardCarrier, Delivery } from './clipboard';
-import { isTerminalWindow, knownApp } from './window-names';
+import { knownApp } from './window-names';
 
 /** Docks, desktops and this program's own windows. */
 const PICK_SKIP = ['gjs', 'gnome-shell', 'plank', 'xfdesktop', 'nautilus-desktop', 'conky', 'desktop_window', 'murvo'];
@@ -39,6 +38,7 @@ export interface WindowPickerPorts {
     | 'run'
     | 'sendChord'
     | 'pasteChordFor'
+    | 'windowKind'
     | 'focusedWindowClass'
     | 'tmuxActiveCommand'
     | 'tmuxClientCommands'
@@ -85,9 +85,9 @@ export function createWindowPicker(ports: WindowPickerPorts) {
     if (PICK_SKIP.some((part) => key.includes(part)) || own.includes(Number(pid))) return null;
 
     const title = fullTitle.replace(DIRECTION_MARKS, '');
-    const terminal = isTerminalWindow(key);
+    const terminal = platform.windowKind(key) === 'terminal';
     const agent = terminal ? (terminalApp(title) ?? agentInPanes) : null;
-    const known = knownApp(key);
+    const known = knownApp(key, terminal);
     const app = agent ?? known ?? unknownApp(capitalised(afterLastDot(cls)) || 'Window', key);
     return {
       wid,
@@ -129,7 +129,7 @@ export function createWindowPicker(ports: WindowPickerPorts) {
   }
 
   function macRow({ id, name, asn }: RunningApp, agentInPanes: NamedApp | null): PasteTarget {
-    const terminal = isMacTerminal(id);
+    const terminal = platform.windowKind(id) === 'terminal';
     const agent = terminal ? agentInPanes : null;
     const app = agent ?? macApp(id, name) ?? unknownApp(name, id);
     const icon = icons.iconFor(agent?.cls ?? id) ?? undefined;

@@ -1,9 +1,10 @@
 import { createLinuxIcons, type IconFolders, iconFolders } from './app-icons-linux';
 import { createMacIcons, type MacIconPorts, type WarmOptions } from './app-icons-mac';
 import { MARKS } from './app-marks';
-import { isMacTerminal } from './known-apps';
+import { macWindowKind, windowKind } from './window-kinds';
 
-const TERMINAL_CLASSES = /terminal|kgx|konsole|xterm|alacritty|kitty|terminator|tilix|wezterm|ptyxis/;
+/** Journal entries come from other computers too, whatever their system. */
+const isTerminal = (key: string) => [windowKind(key), macWindowKind(key)].includes('terminal');
 
 export interface AppIcons {
   /** A data URL for a window class, program name, bundle id or agent, in any letter case. */
@@ -23,7 +24,7 @@ export function createAppIcons({ mac, folders }: { mac?: MacIconPorts; folders?:
       if (!key) return null;
       if (key === 'claude-code') return MARKS.claudeCode;
       if (key === 'codex') return MARKS.codex;
-      if (TERMINAL_CLASSES.test(key) || (macIcons && isMacTerminal(key))) return MARKS.terminal;
+      if (isTerminal(key)) return MARKS.terminal;
       return find(key);
     },
     warmMac: async (ids, options) => macIcons?.warm(ids, options),

@@ -9,6 +9,9 @@ export interface PlatformLogger {
   warn(message: unknown): void;
 }
 
+/** What a text is pasted into: a terminal takes each line for a command, and a code editor may have one open inside. */
+export type WindowKind = 'terminal' | 'code editor' | 'plain';
+
 /** What the adapters read of the settings record. Values come from a file, so they are unchecked. */
 export interface PlatformSettings {
   readonly terminalClasses?: unknown;
@@ -161,6 +164,8 @@ export interface PlatformAdapter {
   run: Run;
 
   pasteChordFor(windowClass: string): string;
+  /** By its class, program name or bundle id. */
+  windowKind(windowClass: string): WindowKind;
   focusedWindowClass(): Promise<string>;
   /** Wayland, where nobody tells the class. Good enough to choose the keys that paste. */
   programInFront?(): Promise<string>;

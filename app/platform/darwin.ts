@@ -8,6 +8,7 @@ import { createDarwinInput, type DarwinInput } from './darwin-input';
 import { hasBinary, run } from './run';
 import { startPlayer } from './sound';
 import { createTmux } from './tmux';
+import { macWindowKind } from './window-kinds';
 
 /** A program started from the desktop searches the system's folders only, and tmux lies in a package manager's. */
 const TMUX_PLACES = ['/opt/homebrew/bin/tmux', '/usr/local/bin/tmux', '/opt/local/bin/tmux', '/usr/bin/tmux'];
@@ -107,6 +108,7 @@ export function createDarwinAdapter(ctx: PlatformContext, system: DarwinSystem =
 
     // Terminals take the plain chord too.
     pasteChordFor: () => 'cmd+v',
+    windowKind: macWindowKind,
     frontmostAppId: apps.frontmostAppId,
     focusedWindowClass: apps.focusedWindowClass,
     focusedWindowTitle: async () => (apps.frontPid() ? input.focusedWindowTitle(apps.frontPid()) : ''),

@@ -1,22 +1,16 @@
 import type { AppTag } from '../shared/records';
+import { MAC_TERMINALS } from './window-kinds';
 
 export type NamedApp = Required<Omit<AppTag, 'icon'>>;
 
 export const UNKNOWN_COLOUR = '#6B7280';
 
+export const TERMINAL = { name: 'Terminal', c: '#3C4148', l: '>' };
 export const CLAUDE_CODE: NamedApp = { name: 'Claude Code', c: '#D97757', l: '✳', cls: 'claude-code' };
 export const CODEX: NamedApp = { name: 'Codex', c: '#111111', l: '>', cls: 'codex' };
 
 /** By exact bundle id: as a substring, "code" would make Xcode and iTerm2 VS Code. */
 const MAC_APPS = new Map<string, [name: string, colour: string, letter: string]>([
-  ['com.apple.terminal', ['Terminal', '#3C4148', '>']],
-  ['com.googlecode.iterm2', ['iTerm', '#3C4148', '>']],
-  ['com.mitchellh.ghostty', ['Ghostty', '#3C4148', '>']],
-  ['dev.warp.warp-stable', ['Warp', '#3C4148', '>']],
-  ['net.kovidgoyal.kitty', ['kitty', '#3C4148', '>']],
-  ['org.alacritty', ['Alacritty', '#3C4148', '>']],
-  ['io.alacritty', ['Alacritty', '#3C4148', '>']],
-  ['com.github.wez.wezterm', ['WezTerm', '#3C4148', '>']],
   ['com.anthropic.claudefordesktop', ['Claude', '#D97757', '✳']],
   ['com.openai.codex', ['Codex', '#111111', '>']],
   ['com.openai.chat', ['ChatGPT', '#10A37F', 'C']],
@@ -43,8 +37,6 @@ const MAC_APPS = new Map<string, [name: string, colour: string, letter: string]>
   ['us.zoom.xos', ['Zoom', '#2D8CFF', 'Z']],
   ['com.hnc.discord', ['Discord', '#5865F2', 'D']],
 ]);
-
-const MAC_TERMINALS = new Set([...MAC_APPS.keys()].slice(0, 8));
 
 /** Journal entries of other computers carry window classes and program names; here they mean this Mac's application. */
 const FROM_PC = new Map([
@@ -82,12 +74,12 @@ export function capitalised(text: string): string {
 export function macApp(id: string, displayName?: string): NamedApp | null {
   const cls = id.toLowerCase();
   if (!cls) return null;
+  const terminal = MAC_TERMINALS.get(cls);
+  if (terminal) return { ...TERMINAL, name: terminal, cls };
   const known = MAC_APPS.get(cls);
   if (known) return { name: known[0], c: known[1], l: known[2], cls };
   return unknownApp(displayName || capitalised(afterLastDot(cls)) || 'App', cls);
 }
-
-export const isMacTerminal = (id: string) => MAC_TERMINALS.has(id.toLowerCase());
 
 export function macBundleId(key: string): string {
   const id = key.toLowerCase();

@@ -7,10 +7,10 @@ import { createKeyCodes } from './key-codes';
 import { kwinProgramInFront } from './kwin-front';
 import { applyLaunchAtLogin } from './linux-autostart';
 import { createOwnKeyboard } from './own-keyboard';
-import { linuxPasteChordFor } from './paste-chord';
 import { hasBinary, run } from './run';
 import { startPlayer } from './sound';
 import { createTmux } from './tmux';
+import { linuxPasteChordFor, windowKind } from './window-kinds';
 import { createYdotool } from './ydotool';
 
 const SOUND_PLAYERS = ['pw-play', 'paplay', 'aplay'];
@@ -152,6 +152,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
     hasBinary,
     run,
     pasteChordFor: (windowClass) => linuxPasteChordFor(windowClass, ctx.settings()),
+    windowKind: (windowClass) => windowKind(windowClass, ctx.settings()),
     focusedWindowClass,
     programInFront,
     focusedWindow() {

@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { reasonOf } from '../core/errors';
 import type { InputResult, KeyResult, PlatformAdapter, PlatformContext } from './contract';
-import { pasteChordFor } from './paste-chord';
 import { hasBinary, run } from './run';
 import { startPlayer } from './sound';
+import { pasteChordFor, windowKind } from './window-kinds';
 import { createWindowsInput, type WindowsInput } from './windows-input';
 
 const MACHINE_KEY = 'HKLM\\SOFTWARE\\Microsoft\\Cryptography';
@@ -66,6 +66,7 @@ export function createWindowsAdapter(ctx: PlatformContext, system: WindowsSystem
     run,
 
     pasteChordFor: (windowClass) => pasteChordFor(windowClass, ctx.settings()),
+    windowKind: (windowClass) => windowKind(windowClass, ctx.settings()),
     focusedWindowClass: async () => input.focusedWindowClass(),
     focusedWindowTitle: async () => input.focusedWindowTitle(),
     focusedAppId: async () => input.focusedAppId(),

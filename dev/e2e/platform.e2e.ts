@@ -71,7 +71,6 @@ function program() {
     platform,
     clipboard,
     writeSelection,
-    isShell: (cls) => /xterm/i.test(cls),
     settings,
     processingStartedAt: () => 0,
     touches: () => 0,
