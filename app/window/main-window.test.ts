@@ -99,7 +99,7 @@ describe('the main window', () => {
     { workArea: [1920, 1040], size: [1180, 900] },
     { workArea: [1366, 728], size: [1180, 700] },
     { workArea: [1280, 775], size: [1160, 700] },
-    { workArea: [1024, 600], size: [904, 700] },
+    { workArea: [1024, 600], size: [904, 600] },
   ])('opens at $size on a work area of $workArea', ({ workArea: [width = 0, height = 0], size }) => {
     expect(Object.values(sizeFor({ width, height }))).toEqual(size);
   });

@@ -30,10 +30,11 @@ export const isTransparent = (platform: string, environment: NodeJS.ProcessEnv):
 
 export const windowGround = (theme: string | undefined): string => (theme === 'light' ? '#fafaf7' : '#0c0c0e');
 
+/** What lies beyond the screen could not be reached: the end of each page, the settings' button. */
 export function sizeFor(workArea: Size): Size {
   return {
-    width: Math.max(780, Math.min(1180, workArea.width - 120)),
-    height: Math.max(700, Math.min(940, workArea.height - 140)),
+    width: Math.min(workArea.width, Math.max(780, Math.min(1180, workArea.width - 120))),
+    height: Math.min(workArea.height, Math.max(700, Math.min(940, workArea.height - 140))),
   };
 }
 
@@ -90,12 +91,12 @@ export function createMainWindow(ports: MainWindowPorts) {
     window()?.push(push, payload);
   }
 
-  const options = (): WindowOptions => ({
+  const options = (workArea = shell.displays.primary().workArea): WindowOptions => ({
     kind: 'main',
     title: 'Murvo',
-    ...sizeFor(shell.displays.primary().workArea),
-    minWidth: 620,
-    minHeight: 620,
+    ...sizeFor(workArea),
+    minWidth: Math.min(620, workArea.width),
+    minHeight: Math.min(620, workArea.height),
     transparent,
     ground: transparent ? '#00000000' : windowGround(ports.theme()),
     page: 'index.html',
