@@ -2,8 +2,8 @@ import { type ChildProcess, fork } from 'node:child_process';
 import { isRecord } from '../core/records';
 
 /**
- * `at` is the moment of the move itself, on the steady clock: this process may be busy when it hears of it. `madeUp`: a program has sent it,
- * this one or another.
+ * `at` is the moment of the move itself, on the steady clock: this process may be busy when it hears of it. `madeUp`: a
+ * program has sent it, this one or another.
  */
 export type HookInput = { at: number; madeUp?: boolean } & (
   | { input: 'keydown'; key: 'left' | 'right' }
