@@ -251,5 +251,5 @@ test('asks and teaches the person about their style, and keeps what they wrote o
 
   await main.fill('#teach-input', 'Marek');
   await desktop.input.press('Return');
-  await main.until('document.querySelector("#dna-terms").textContent === "4 terms"');
+  await main.until('document.querySelector("#dna-terms").textContent === "4 words"');
 });

@@ -41,7 +41,7 @@ test('makes the first card from a few answers, sets and describes it by the keyb
   await main.click('[data-s=home]');
   await main.click('[data-s=voice]');
   await main.click('[data-side=a]');
-  await main.until('/Your card was picked [01] of 1 times/.test(document.querySelector(".blind .ss").textContent)');
+  await main.until('/Your card was picked [01] of 1 time[.]/.test(document.querySelector(".blind .ss").textContent)');
   await main.click('.scale button');
   await until('the answer', () => service.control.find('/v1/traits/answers').length === 1);
 });
