@@ -141,6 +141,7 @@ it.each([
   ['gives an empty clip back', { clip: '' }, async () => {}, ''],
   ['keeps what was copied meanwhile', {}, copyAfter(500, 'newer'), 'newer'],
   ['keeps what was copied while the old clip was being kept', { holdMs: 100 }, copyAfter(50, 'newer'), 'newer'],
+  ['gives the clip back when its host died with the text', {}, dieAfter(1000), 'mine'],
   ['leaves the text when asked to', { restoreClipboard: false }, async () => {}, 'hello'],
   ['leaves the text in copy mode', { insertMode: 'copy' }, async () => {}, 'hello'],
   ['gives the clip back after typing', { insertMode: 'type' }, async () => {}, 'mine'],
@@ -165,6 +166,17 @@ it.each([
   expect(desk).toMatchObject({ editor: ['one', 'two'], clip, formats });
 });
 
+/** Its next host has the text again. */
+function dieAfter(ms: number) {
+  return async (desk: { clip: string | null }) => {
+    await vi.advanceTimersByTimeAsync(ms);
+    const { clip } = desk;
+    desk.clip = '';
+    await vi.advanceTimersByTimeAsync(1000);
+    desk.clip = clip;
+  };
+}
+
 function copyAfter(ms: number, text: string) {
   return async (desk: { clip: string | null }) => {
     await vi.advanceTimersByTimeAsync(ms);
@@ -172,14 +184,19 @@ function copyAfter(ms: number, text: string) {
   };
 }
 
-it('gives the newest clip back on a busy computer, too', async () => {
+it('gives the clip back on a busy computer too, and the newest', async () => {
   const { desk, insertion } = desktop();
+  desk.silentFor = 1000;
+  void insertion.insert('one');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(desk.clip).toBe('mine');
+  desk.silentFor = 0;
   void insertion.insert('one');
   await copyAfter(500, 'newer')(desk);
   desk.silentFor = 1000;
   void insertion.insert('two');
   await vi.runAllTimersAsync();
-  expect(desk).toMatchObject({ editor: ['one', 'two'], clip: 'newer' });
+  expect(desk).toMatchObject({ editor: ['one', 'one', 'two'], clip: 'newer' });
 });
 
 it('chooses the keys by the program in front where nobody tells a class', async () => {

@@ -333,8 +333,6 @@ export interface Displays {
 
 export interface ClipboardContent {
   text?: string;
-  html?: string;
-  picture?: Picture;
   /** Raw formats by MIME type, as "text/uri-list". */
   formats?: Readonly<Record<string, string | Uint8Array>>;
 }
@@ -353,7 +351,6 @@ export interface Clipboard {
   writeText(text: string): void;
   write(content: ClipboardContent): void;
   readText(): Promise<string>;
-  readPicture(): Promise<Picture>;
   formats(): Promise<string[]>;
   read(format: string): Promise<Uint8Array>;
   /** Somebody has copied something. On Wayland not every copy is told. */

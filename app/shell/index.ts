@@ -115,7 +115,7 @@ export function createShell({ version, logger, program }: ShellOptions): Shell {
   return {
     app,
     displays,
-    clipboard: createClipboard(host, pictures, failed),
+    clipboard: createClipboard(host, failed),
     shortcuts,
     menus,
     trays,

@@ -334,7 +334,6 @@ describe('the desktop', () => {
     await until('the picture', async () => (await sum('xclip -o -selection clipboard -t image/png')) === own);
     const bitmap = 'xclip -o -selection clipboard -t image/bmp | head -c 2';
     expect(await desktop.session.run('sh', ['-c', bitmap])).toBe('BM');
-    expect(await shell.clipboard.readPicture()).toMatchObject({ width: 512, height: 512 });
   });
 
   it('gets text and a file from the clipboard', async () => {
