@@ -80,15 +80,17 @@ it.each([
 
 it('keeps the typed self-description over reads and saves', async () => {
   const saving = answeredLater<object>();
+  let about = 'old';
   const profile = createProfile({
     api: bridge<ProfilePorts['api']>({
-      getWritingProfile: async () => ({ ok: true, body: { about: 'old', banned_words: [] } }),
+      getWritingProfile: async () => ({ ok: true, body: { about, banned_words: [] } }),
       saveWritingProfile: saving.method,
     }),
     ask,
   });
   await profile.loadProfile();
   profile.editAbout('I am');
+  about = 'from the phone';
   await profile.loadProfile();
   profile.saveAbout();
   profile.editAbout('I am a doctor');
@@ -102,27 +104,20 @@ it('keeps the typed self-description over reads and saves', async () => {
   ]);
 });
 
-it('saves no self-description over a newer one of another computer, and loses neither', async () => {
-  let there: string | null = 'old';
+it('saves no self-description over one that could not be read', async () => {
+  const reading = answeredLater<object>();
+  const saveWritingProfile = vi.fn(async () => ({ ok: true, body: {} }));
   const profile = createProfile({
-    api: bridge<ProfilePorts['api']>({
-      getWritingProfile: async () =>
-        there === null ? REFUSED : { ok: true, body: { about: there, banned_words: [] } },
-      saveWritingProfile: async ({ about = '' }) => {
-        there = about;
-        return { ok: true, body: { about, banned_words: [] } };
-      },
-    }),
+    api: bridge<ProfilePorts['api']>({ getWritingProfile: reading.method, saveWritingProfile }),
     ask,
   });
   profile.restore({ about: 'old', banned_words: [] });
+  profile.loadProfile();
   profile.editAbout('old, typed');
-  there = null;
-  await profile.loadProfile();
-  expect([(await profile.saveAbout()).ok, profile.about()]).toEqual([false, 'old, typed']);
-  there = 'newer';
-  expect([(await profile.saveAbout()).ok, there, profile.about()]).toEqual([false, 'newer', 'newer\nold, typed']);
-  expect([(await profile.saveAbout()).ok, there]).toEqual([true, 'newer\nold, typed']);
+  const saved = profile.saveAbout();
+  await later();
+  reading.answer(0, REFUSED);
+  expect([(await saved).ok, saveWritingProfile.mock.calls, profile.about()]).toEqual([false, [], 'old, typed']);
 });
 
 it('tells of the form that the service gave the self-description, and keeps a text that was put back meanwhile', async () => {
