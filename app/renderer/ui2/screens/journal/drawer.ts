@@ -83,14 +83,17 @@ export function createDrawer(u2: U2, { act, rewrite, close, redraw }: DrawerPort
           <div class="final" dir="auto" contenteditable="plaintext-only" spellcheck="false" role="textbox" aria-multiline="true"
             aria-label=${tr('Текст')} aria-busy=${isWriting} @input=${(event: Event) => typed(id, event)}
             ${editable(journal.textOf(entry))}></div>
-          <div class="tiles">
-            ${TILES.map(
-              ({ action, icon, title }) => html`
-                <button class="tile ${action === 'copy' ? 'is-main' : ''}" data-act=${action}
-                  @click=${({ currentTarget }: Event) => act(action, entry, currentTarget as Element)}>${ic(icon)}${tr(title)}</button>`,
-            )}
+          <div class="at-hand">
+            <div class="tiles">
+              ${TILES.map(
+                ({ action, icon, title }) => html`
+                  <button class="tile ${action === 'copy' ? 'is-main' : ''}" data-act=${action}
+                    @click=${({ currentTarget }: Event) => act(action, entry, currentTarget as Element)}>${ic(icon)}${tr(title)}</button>`,
+              )}
+            </div>
+            ${noteLine(id)}
           </div>
-          ${noteLine(id)} ${rewrite.view(entry)}
+          ${rewrite.view(entry)}
           ${
             said?.trim()
               ? html`<div class="quote"><p class="cap">${ic('mic', 'sm')}${tr('Вы сказали')}</p><p dir="auto">${tr('«%1»', said)}</p></div>`
