@@ -4,6 +4,8 @@ import type { LibraryHandle } from 'koffi';
 /** One answer at a time goes to each place, so a late one is never taken for that of a later question. */
 export const PLACES = 8;
 
+export type Source = 'CLIPBOARD' | 'PRIMARY';
+
 export interface ClipAnswer {
   place: number;
   what: 'answer' | 'refusal' | 'piece';
@@ -20,8 +22,8 @@ export interface ClipData {
 /** The X side of reading the clipboard. */
 export interface ClipConnection {
   hasOwner(): boolean;
-  /** Asks the owner to lay the clip into one of the places, in this form. */
-  ask(place: number, form: string): void;
+  /** Asks the owner to lay the clip, or what is selected, into one of the places, in this form. */
+  ask(place: number, form: string, from: Source): void;
   /** What has come since the last call. */
   answers(): ClipAnswer[];
   take(place: number, mostBytes: number): ClipData;
@@ -132,11 +134,11 @@ export function openClipboard(): ClipConnection | null {
 
   return {
     hasOwner: () => Number(ownerOf(display, clipboard)) !== 0,
-    ask(place, form) {
+    ask(place, form, from) {
       if (form === 'TARGETS') lists.add(place);
       else lists.delete(place);
       deleteProperty(display, windows[place], property);
-      convert(display, clipboard, atom(form), property, windows[place], 0);
+      convert(display, atom(from), atom(form), property, windows[place], 0);
       flush(display);
     },
     answers() {

@@ -50,6 +50,8 @@ export interface ClipboardCarrier {
    * fails, the text stays there to be pasted by hand.
    */
   carry(text: string, delivery: Delivery): Promise<InputResult>;
+  /** While one is prepared: some terminals paste only what is selected. */
+  select(text: string): Promise<void>;
   /** Keys alone, which must not get between a text and its paste either. */
   press(sendKeys: () => Promise<InputResult>): Promise<InputResult>;
   /** The text is there to stay. What the person copies themselves is written as theirs. */
@@ -155,14 +157,14 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     carry: (text, delivery) =>
       inTurn(async () => {
         const { written, result, fate } = await deliver(text, delivery);
-        if (hasLeft(result)) {
-          clipboard.giveBackAfter(fate);
-        } else {
+        if (!hasLeft(result)) {
           clipboard.keep();
           if (written !== text) ports.writeOwnClipboard({ text });
         }
+        clipboard.giveBackAfter(fate);
         return result;
       }),
+    select: clipboard.select,
     press: (sendKeys) =>
       inTurn(async () => {
         await handsFree();

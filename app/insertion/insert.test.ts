@@ -73,6 +73,8 @@ function desktop({
       if (lag) setTimeout(write, lag, content);
       else write(content);
     },
+    readSelection: async () => '',
+    writeSelection: async () => {},
     settings: () => ({ restoreClipboard }),
     keysInUse: () => desk.held,
   });
@@ -88,7 +90,6 @@ function desktop({
       typeText: send,
     },
     clipboard,
-    writeSelection: async () => {},
     settings: () => ({ insertMode }),
     processingStartedAt: () => desk.keyUp,
     touches: () => desk.touches,

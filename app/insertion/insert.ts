@@ -37,8 +37,6 @@ export interface InsertionPorts {
     | 'typeText'
   >;
   clipboard: ClipboardCarrier;
-  /** For the terminals that paste nothing else. */
-  writeSelection(text: string): Promise<void>;
   /** Asked again before the keys, and then answered at once. */
   looksLocked(): Promise<boolean>;
   /** Our own window is in front, and no field of it has the caret. */
@@ -133,7 +131,7 @@ export function createTextInsertion(ports: InsertionPorts) {
         const mustNotRun = author === 'agent' && front.kind === 'code editor' && LINE_END.test(text);
         if (mustNotRun) front.chord = platform.pasteChordFor('');
         if (!chord()) return;
-        if (chord() === PASTE_SELECTION) await ports.writeSelection(written);
+        if (chord() === PASTE_SELECTION) await clipboard.select(written);
         await settle();
       },
       pastes: () => chord() !== '',

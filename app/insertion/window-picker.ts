@@ -46,8 +46,6 @@ export interface WindowPickerPorts {
     | 'activateApp'
   >;
   clipboard: ClipboardCarrier;
-  /** For the terminals that paste nothing else. */
-  writeSelection(text: string): Promise<void>;
   icons: AppIcons;
   macBundlePath(id: string): string;
   logger: Pick<Logger, 'warn'>;
@@ -178,7 +176,7 @@ export function createWindowPicker(ports: WindowPickerPorts) {
               await waitForFocus(row.wid);
               const usual = platform.pasteChordFor(await platform.focusedWindowClass());
               chord = row.terminal && usual === 'ctrl+v' ? 'ctrl+shift+v' : usual;
-              if (chord === PASTE_SELECTION) await ports.writeSelection(text);
+              if (chord === PASTE_SELECTION) await clipboard.select(text);
               await pause(PASTE_DELAY_MS);
             },
             pastes: () => true,

@@ -63,8 +63,8 @@ export function createClipboard(host: Host, failed: (error: unknown) => void): C
       if (own === last) own = null;
       return null;
     },
-    async writeSelection(text) {
-      await host.ask({ do: 'writeSelection', text });
+    async writeSelection(text, options) {
+      await host.ask({ do: 'writeSelection', text, ...options });
     },
   };
 }

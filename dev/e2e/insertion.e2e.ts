@@ -1,5 +1,6 @@
 import { expect } from 'vitest';
 import type { PasteTarget } from '../../app/shared/records';
+import { copied, copy } from '../desktop/clipboard';
 import { test } from '../desktop/testing';
 import { until } from '../desktop/until';
 
@@ -14,10 +15,12 @@ test('a text of the window goes where the person was, or into a window of their 
 
   const { windows } = (await murvo.main.evaluate('murvo.listWindows()')) as { windows: PasteTarget[] };
   expect(windows.map(({ app }) => app).sort()).toEqual(['Mousepad', 'Terminal']);
+  await copy(desktop.session, 'selected', 'primary');
   const { wid } = windows.find(({ app }) => app === 'Terminal') ?? {};
   expect(await murvo.main.evaluate(`murvo.insertInto(${JSON.stringify(wid)}, "over here")`)).toMatchObject({
     ok: true,
     app: 'Terminal',
   });
   await until('the text in the terminal', async () => (await terminal.text()) === 'over here');
+  await until('what was selected', async () => (await copied(desktop.session, 'primary')) === 'selected');
 });
