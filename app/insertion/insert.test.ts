@@ -281,6 +281,17 @@ it.each([
   expect([desk.chords.map((chord) => chord.split(' at ')[0]), desk.editor]).toEqual([[keys], [clip]]);
 });
 
+it.each([
+  ['konsole', true],
+  ['Emacs', true],
+  ['Code', false],
+  ['Gedit', false],
+])('knows whether lines may run by themselves in %s', async (cls, may) => {
+  const { desk, insertion } = desktop();
+  desk.cls = cls;
+  expect(await insertion.runsLines()).toBe(may);
+});
+
 it('chooses the keys again for who goes to another window just before they are sent', async () => {
   const { desk, insertion } = desktop();
   void insertion.insert('hello');

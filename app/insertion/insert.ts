@@ -165,8 +165,11 @@ export function createTextInsertion(ports: InsertionPorts) {
     insertDictated: (text: string) => bring(text, 'person'),
     /** The same, but nobody has said that a line ends there. */
     insertAnswer: (text: string) => bring(text, 'agent'),
-    /** What is in front may take each line for a command. */
-    runsLines: async () => (await lookInFront()).kind === 'terminal',
+    /** What is in front may take each line for a command. Emacs has terminals too, which paste by the keys of its text. */
+    async runsLines(): Promise<boolean> {
+      const { kind, chord } = await lookInFront();
+      return kind === 'terminal' || (kind === 'plain' && chord === PASTE_SELECTION);
+    },
     /** Has the window take back what was inserted last. */
     undo: () =>
       clipboard.press(() => {
