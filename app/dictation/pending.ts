@@ -8,7 +8,7 @@ import { isRecord } from '../core/records';
 export interface KeptRecording {
   /** The choices that it was to be sent with. */
   readonly opts: Readonly<Record<string, unknown>>;
-  /** When the key went up; 0 when unknown. */
+  /** When it was spoken; 0 when unknown. */
   readonly recordedAt: number;
   /** Tries that got no answer. */
   readonly attempts: number;
