@@ -73,6 +73,8 @@ describe('what an agent has written', () => {
     rig.relay.tell('reply.done', { text: 'Written.', insert: 'Dear Ann\nrm -r .' });
     await pass();
     expect([rig.card(), typed(rig)]).toMatchObject([{ phase: 'answered', canInsert: true }, []]);
+    await act(rig, 'insert');
+    expect(rig.card()).toMatchObject({ phase: 'inserted', canUndo: false });
   });
 
   it('lets the person’s own dictation end first, and goes nowhere once the card is closed', async () => {

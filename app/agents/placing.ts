@@ -17,7 +17,7 @@ export interface PlacingPorts {
   windowInsert(text: string): void;
   /** What has the keyboard; empty where nobody can tell. */
   focusedApp(): Promise<string>;
-  /** It may be a terminal, which takes each line for a command. */
+  /** It may be a terminal, which takes each line for a command, and an undo for a wish to stop the program in it. */
   runsLines(): Promise<boolean>;
   /** Once the person's own dictation is over. */
   whenQuiet(): Promise<void>;
@@ -47,13 +47,14 @@ export function createPlacing(ports: PlacingPorts) {
     const result = await ports
       .insertText(card.insert ?? '')
       .catch((failure): InputResult => ({ ok: false, method: 'none', error: reasonOf(failure) }));
+    const takesUndo = !(await ports.runsLines());
     if (!open.isOpen(card)) {
       if (result.ok) open.placedBehind(card);
       return result;
     }
     const copied = result.ok && result.method === 'clipboard';
     const isTyped = result.ok && !copied && result.method !== 'noop';
-    undo = isTyped && app ? { app, of: card } : null;
+    undo = isTyped && app && takesUndo ? { app, of: card } : null;
     const why = result.ok ? '' : ` (${result.error || result.method || '?'})`;
     logger.info(`agent card: the answer's text ${copied ? 'copied' : result.ok ? 'inserted' : `not inserted${why}`}`);
     const [canUndo, insertFailed] = [undo !== null, !result.ok];
