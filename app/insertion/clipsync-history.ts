@@ -158,7 +158,8 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
 
     /** For what the program puts there for itself; a copy that the person asks for is an ordinary write. */
     writeOwnClipboard(content: ClipboardContent): void {
-      ownWrites.push({ text: (content.text ?? '').trim(), at: Date.now() });
+      const text = (content.text ?? '').trim();
+      if (text.length <= CLIP_TEXT_MAX) ownWrites.push({ text, at: Date.now() });
       ports.write(content);
     },
 
