@@ -6,6 +6,7 @@ import { reasonOf } from '../core/errors';
 import { finishLasting, makePrivateFolder } from '../core/files';
 import type { Logger } from '../core/logger';
 import type { ShellApp, ShellFolders, ShellWindow, SlowCall } from './contract';
+import { environmentOfOthers } from './desktop';
 import { createEmitter } from './events';
 import type { Host } from './host';
 import { createInstanceLock } from './instance';
@@ -67,6 +68,7 @@ function startAfterThisOne(commandLine: readonly string[]): void {
   const waiting = spawn('/bin/sh', ['-c', script, 'murvo', ...commandLine], {
     stdio: ['pipe', 'inherit', 'inherit'],
     detached: true,
+    env: environmentOfOthers(),
   });
   waiting.on('error', () => {});
   waiting.stdin?.on('error', () => {});

@@ -85,7 +85,7 @@ const OPENING_MS = 3000;
 const OPENED = new Set(['http:', 'https:', 'mailto:', 'x-apple.systempreferences:']);
 
 /** Without what an AppImage is told of itself: another one would take it for its own. */
-function environmentOfOthers(): NodeJS.ProcessEnv {
+export function environmentOfOthers(): NodeJS.ProcessEnv {
   const { APPIMAGE, APPDIR, ARGV0, OWD, ...environment } = process.env;
   const isOurs = (folder: string) => Boolean(APPDIR) && folder.startsWith(`${APPDIR}/`);
   const folders = environment.PATH?.split(path.delimiter).filter((folder) => !isOurs(folder));

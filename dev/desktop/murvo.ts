@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Settings } from '../../app/shared/settings';
 import type { Build } from './build';
@@ -154,6 +154,8 @@ export function createMurvo(
     async end() {
       for (const { id } of processes()) {
         try {
+          // Ends by itself, and takes the AppImage's mount away then.
+          if (readlinkSync(`/proc/${id}/exe`).includes('.AppImage')) continue;
           process.kill(id, 'SIGKILL');
         } catch {
           // Helpers end by themselves when the program has gone.
