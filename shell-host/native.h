@@ -17,6 +17,8 @@ void setAlwaysOnTop(QWidget &window, bool on);
 /// For a window past the window manager, for as long as it lives.
 void keepAbove(QWidget &window);
 void setOnAllWorkspaces(QWidget &window, bool on);
+/// For a window that is about to appear: it leaves the keyboard focus where it is.
+void leaveFocus(QWidget &window);
 /// To the front with the keyboard focus, also when another program has it.
 void activate(QWidget &window);
 /// Gives the keyboard focus away.

@@ -23,6 +23,8 @@ void keepAbove(QWidget &) {}
 
 void setOnAllWorkspaces(QWidget &, bool) {}
 
+void leaveFocus(QWidget &) {}
+
 void activate(QWidget &window) { window.activateWindow(); }
 
 void releaseFocus() {}

@@ -5,12 +5,17 @@
 #include <xcb/xcb.h>
 
 #include <QtCore/QAbstractNativeEventFilter>
+#include <QtCore/QTimer>
 #include <QtGui/QGuiApplication>
 #include <memory>
 
 #include "native.h"
 
 namespace {
+
+constexpr int APPEARS_WITHIN_MS = 1000;
+/// Of a window's hints: whether it takes the focus is told by the second number.
+constexpr quint32 INPUT_HINT = 1;
 
 template <typename Reply> using Answer = std::unique_ptr<Reply, decltype(&free)>;
 
@@ -167,6 +172,29 @@ void keepAbove(QWidget &window) {
 }
 
 void setOnAllWorkspaces(QWidget &window, bool on) { setState(window, "_NET_WM_STATE_STICKY", on); }
+
+void leaveFocus(QWidget &window) {
+    if (qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY")) return;
+    const auto id = xcb_window_t(window.winId());
+    const auto tell = [id](const QList<quint32> &hints, const QList<quint32> &protocols) {
+        xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, id, XCB_ATOM_WM_HINTS, XCB_ATOM_WM_HINTS, 32,
+                            uint32_t(hints.size()), hints.data());
+        xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, id, atom("WM_PROTOCOLS"), XCB_ATOM_ATOM, 32,
+                            uint32_t(protocols.size()), protocols.data());
+        xcb_flush(connection());
+    };
+    const QList<quint32> hints = numbers(ask(id, "WM_HINTS"));
+    const QList<quint32> protocols = numbers(ask(id, "WM_PROTOCOLS"));
+    if (hints.size() < 2) return;
+    // Some compositors give the focus to whatever appears, unless it takes none.
+    QList<quint32> hintsWithout = hints;
+    hintsWithout[0] |= INPUT_HINT;
+    hintsWithout[1] = 0;
+    QList<quint32> protocolsWithout = protocols;
+    protocolsWithout.removeAll(atom("WM_TAKE_FOCUS"));
+    tell(hintsWithout, protocolsWithout);
+    QTimer::singleShot(APPEARS_WITHIN_MS, &window, [=] { tell(hints, protocols); });
+}
 
 void activate(QWidget &window) {
     // 2 speaks for the person, as a task bar does: window managers refuse a program that pushes itself forward.

@@ -168,6 +168,7 @@ void Window::appearInactive(const QJsonObject &) {
     createWinId();
     beforeShow();
     windowHandle()->setProperty("_q_showWithoutActivating", true);
+    if (!overlay) native::leaveFocus(*this);
     show();
     windowHandle()->setProperty("_q_showWithoutActivating", overlay);
     // One that comes back must not stand over what the person works in.

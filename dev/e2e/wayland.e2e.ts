@@ -104,6 +104,8 @@ test('dictates into a Wayland program and gives the clip back', async ({ onTestF
 
   // A program that is busy for longer than the clipboard's history looks away.
   terminal.child.kill('SIGSTOP');
+  // Murvo's window goes and comes back at the press, and must not take the focus along.
+  await sound.restartServer();
   await speak(2);
   await pause(3000);
   terminal.child.kill('SIGCONT');
