@@ -28,6 +28,10 @@ export function createLostSound({ logger, sound, app }: LostSoundPorts) {
       const host = app.hostPid();
       return clients !== null && host !== undefined && !clients.some((client) => processOf(client) === host);
     },
+    /** A microphone is open. */
+    found(): void {
+      renewedAt = Number.NEGATIVE_INFINITY;
+    },
     /** Fulfilled when the pages are being loaded anew. */
     renew(): Promise<void> {
       renewedAt = performance.now();

@@ -105,15 +105,21 @@ describe('a press', () => {
     expect(rig.hud()).toEqual({ state: 'notice', notice: 'hudReplyNothing' });
   });
 
-  it('that found no microphone ends without a word: the window has told why', async () => {
-    const rig = start();
+  it.each([
+    ['held', 'ptt'],
+    ['of the toggle', null],
+  ] as const)('%s that finds no microphone says why, and is over with its key', async (_, trigger) => {
+    const rig = start({ trigger });
     void rig.recording.beginRecording();
-    await pass(100);
-    rig.requests['rec-empty'](undefined);
-    await pass(2000);
+    rig.requests['rec-empty']({ complaint: 'micNoDevice', mayBeginAnew: false });
+    await pass(1000);
+    expect([rig.hud(), rig.recording.recordingActive()]).toEqual([
+      { state: 'error', error: 'micNoDevice' },
+      trigger !== null,
+    ]);
     rig.recording.endRecording();
-    rig.requests['rec-empty'](undefined);
-    expect(rig.pill.map(({ state }) => state)).toEqual(['idle', 'recording', 'idle', 'processing', 'idle']);
+    expect(rig.hud()?.state).toBe('error');
+    expect(rig.pushes()).toEqual(['rec-start', 'rec-abort']);
   });
 
   it('does not count from the microphone of a tap before it', async () => {

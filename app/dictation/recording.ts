@@ -59,10 +59,14 @@ type Channels = 'request-toggle' | 'request-abort' | 'rec-live' | 'rec-empty';
 export type Recording = ReturnType<typeof createRecording>;
 
 const MIC_OFF_MS = 2200;
+const MIC_MISSED_MS = 5200;
 const LONGEST_TAP_MS = 700;
 const HANDOVER_MS = 20_000;
 const HANDOVER_PER_MINUTE_MS = 5000;
 const HANDOVER_RESCUE_MS = 10_000;
+
+/** Whoever has held the key for longer has spoken, however late the microphone was. */
+const isTap = ({ pressedAt, endedAt }: Take) => endedAt - pressedAt < LONGEST_TAP_MS;
 
 /** Opens and closes every recording, whoever asks. The microphone itself is in the main window's page. */
 export function createRecording(ports: RecordingPorts) {
@@ -221,14 +225,17 @@ export function createRecording(ports: RecordingPorts) {
     if (!take) return;
     close();
     if (reply.replyRec()) return endReply(take);
+    take.endedAt = steadyNow();
     if (take.phase === 'opening') {
       logger.info('released before recording could start; nothing captured');
-      return outcome.nothingComes(take);
+      return heardNothing(take);
     }
-    const length = steadyNow() - take.startedAt;
-    // Whoever has held the key for longer has spoken, however late the microphone was.
-    const isTap = steadyNow() - take.pressedAt < LONGEST_TAP_MS;
-    if (length < MIN_RECORD_MS && isTap) {
+    if (take.hasComplained) {
+      mainWindow.send('rec-abort', undefined);
+      return takes.comesToNothing(take);
+    }
+    const length = take.endedAt - take.startedAt;
+    if (length < MIN_RECORD_MS && isTap(take)) {
       logger.info(`recording too short (${length}ms < ${MIN_RECORD_MS}ms); discarded`);
       mainWindow.send('rec-abort', undefined);
       return outcome.nothingComes(take);
@@ -275,41 +282,51 @@ export function createRecording(ports: RecordingPorts) {
       return;
     }
     logger.info(`microphone live ${steadyNow() - take.startedAt}ms after the key${spelledOut(marks)}`);
+    ports.lostSound.found();
     take.heard = true;
     take.startedAt = steadyNow();
     ports.playSound('start.wav');
     ports.prepareInsertion();
   }
 
-  /** Whoever still holds the key then wants to be heard. */
-  async function findSound(take: Take): Promise<void> {
-    if (!(await ports.lostSound.isLost()) || takes.open() !== take) return;
-    take.phase = 'opening';
-    take.hasComplained = false;
-    await ports.lostSound.renew();
-    if (takes.open() === take) await record(take);
+  /** Whoever has spoken before the microphone was open should know. */
+  function heardNothing(take: Take): void {
+    const wasInVain = !take.heard && !isTap(take) && takes.ownsPill(take);
+    outcome.nothingComes(take);
+    if (wasInVain) outcome.say('notice', { notice: t('hudReplyNothing') }, HUD_FAILURE_MS);
   }
 
   /** The page has nothing to hand over. */
-  function recEmpty(mayBeginAnew: boolean): void {
+  function recEmpty(): void {
     clearHandover();
     const waiting = takes.handingOver();
     const empty = waiting.find(({ heard }) => !heard) ?? waiting.at(-1);
-    const open = takes.open();
     if (empty) {
-      const isTap = empty.endedAt - empty.pressedAt < LONGEST_TAP_MS;
-      const wasInVain = !empty.heard && !empty.hasComplained && !isTap && takes.ownsPill(empty);
-      outcome.nothingComes(empty);
-      // The microphone was not open before the key was up again. Whoever has spoken should know.
-      if (wasInVain) outcome.say('notice', { notice: t('hudReplyNothing') }, HUD_FAILURE_MS);
+      heardNothing(empty);
       watchEarlier();
-    } else if (!open) outcome.rest();
-    else if (!open.heard) {
-      // The page could not start. Its complaint is on the screen, and the key still ends the take.
-      open.hasComplained = true;
-      pill.sendHud('idle');
-      if (mayBeginAnew && waiting.length === 0) quietly(() => findSound(open));
+    } else if (!takes.open()) outcome.rest();
+  }
+
+  /** Whoever still holds the key once the sound is back wants to be heard. */
+  async function microphoneMissed(complaint: string, mayBeginAnew: boolean): Promise<void> {
+    const take = takes.open();
+    if (!take || take.heard) return recEmpty();
+    // A page that is still busy with an earlier take has to stay.
+    const isLost = mayBeginAnew && takes.handingOver().length === 0 && (await ports.lostSound.isLost());
+    if (takes.open() !== take) return;
+    if (!isLost) {
+      take.hasComplained = true;
+      outcome.say('error', { error: t(complaint) }, MIC_MISSED_MS);
+      // Nobody holds it open, and the next press is to begin another.
+      if (!triggers.recordingTrigger()) endRecording();
+      return;
     }
+    const { pressedAt } = take;
+    take.phase = 'opening';
+    await ports.lostSound.renew();
+    if (takes.open() === take) await record(take);
+    // They have been speaking since.
+    take.pressedAt = pressedAt;
   }
 
   ownSession.onLocked(endRecording);
@@ -327,8 +344,9 @@ export function createRecording(ports: RecordingPorts) {
       recLive(marks);
       return { ok: true };
     },
-    'rec-empty': (mayBeginAnew) => {
-      recEmpty(mayBeginAnew === true);
+    'rec-empty': (missed) => {
+      if (isRecord(missed)) quietly(() => microphoneMissed(String(missed.complaint), missed.mayBeginAnew === true));
+      else recEmpty();
       return { ok: true };
     },
   };

@@ -9,7 +9,7 @@ export interface Take {
   phase: 'opening' | 'recording' | 'handing over' | 'processing' | 'replying' | 'over';
   /** The page has really recorded something. */
   heard: boolean;
-  /** The page could not start, and has told the person why. */
+  /** No microphone could be opened, and the person has been told why. */
   hasComplained?: boolean;
   /** For those who keep it: on the clock that people set. All other times are on the steady one. */
   readonly recordedAt: number;

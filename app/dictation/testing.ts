@@ -153,7 +153,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
       register: (accelerator, action) => Boolean(keys.set(accelerator, action)),
       unregister: (accelerator) => void keys.delete(accelerator),
     },
-    lostSound: { isLost: async () => false, renew: async () => {} },
+    lostSound: { isLost: async () => false, found: () => {}, renew: async () => {} },
     playSound: (name) => void sounds.push(name),
     triggers: {
       recordingTrigger: () => world.trigger,

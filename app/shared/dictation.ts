@@ -20,6 +20,13 @@ export interface LocalDictationOptions extends DictationOptions {
   audioLater?: boolean;
 }
 
+/** Why no microphone could be opened, as the key of a text. */
+export interface MicrophoneMissed {
+  complaint: string;
+  /** Nothing in the page would be missed. */
+  mayBeginAnew: boolean;
+}
+
 export interface LiveOptions {
   sourceLanguage: string;
   private: boolean;

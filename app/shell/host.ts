@@ -204,7 +204,7 @@ export function createHost({ program, settings, logger }: HostOptions): Host {
         return;
       }
       for (const listener of deathListeners) listener(reason);
-      deaths = performance.now() - begun < SHORT_LIFE_MS ? deaths + 1 : 1;
+      if (!renewed) deaths = performance.now() - begun < SHORT_LIFE_MS ? deaths + 1 : 1;
       if (deaths >= MOST_DEATHS) {
         for (const listener of givenUpListeners) listener(why);
         return;

@@ -29,11 +29,13 @@ test('records from the chosen microphone after a restart too', async ({ desktop,
   await main.until(`${MICROPHONES}.chosen() === ${chosen}`);
 });
 
-test('the first press after a restart of the sound server records', async ({ desktop, murvo }) => {
+test('the first press after each restart of the sound server records', async ({ desktop, murvo }) => {
   await murvo.start();
   await murvo.signUp();
   const editor = await desktop.openEditor();
-  await desktop.sound.restartServer();
-  await dictate(desktop, murvo, () => desktop.sound.speak(SPEECH));
-  await until('the text', async () => (await editor.text()).startsWith('Go forward'));
+  for (const texts of [1, 2]) {
+    await desktop.sound.restartServer();
+    await dictate(desktop, murvo, () => desktop.sound.speak(SPEECH));
+    await until('the text', async () => (await editor.text()).match(/Go forward/g)?.length === texts);
+  }
 });

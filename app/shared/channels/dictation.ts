@@ -4,6 +4,7 @@ import type {
   LiveOptions,
   LocalDictationOptions,
   LocalOptions,
+  MicrophoneMissed,
   RecordingMarks,
 } from '../dictation';
 import { answers, type Bytes, oneWay, type Reply, request } from './define';
@@ -11,8 +12,7 @@ import { answers, type Bytes, oneWay, type Reply, request } from './define';
 export const dictationMethods = {
   requestToggle: request('request-toggle', () => undefined, answers<Reply<{ recording?: boolean }>>()),
   requestAbort: request('request-abort', () => undefined, answers<Reply>()),
-  /** `mayBeginAnew`: no microphone could be opened, and nothing in the page would be missed. */
-  recEmpty: request('rec-empty', (mayBeginAnew?: boolean) => mayBeginAnew === true, answers<Reply>()),
+  recEmpty: request('rec-empty', (missed?: MicrophoneMissed) => missed ?? null, answers<Reply>()),
   recLive: request('rec-live', (marks?: RecordingMarks) => marks ?? null, answers<Reply>()),
   hudLevel: oneWay('hud-level', (bars: number[]) => bars),
   dictate: request('dictate', (audio: Bytes, opts?: DictationOptions) => ({ audio, ...opts }), answers<DictateReply>()),

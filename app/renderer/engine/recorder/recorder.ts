@@ -173,8 +173,9 @@ export function createRecorder(ports: RecorderPorts) {
       if (attempt.cancelled || current?.serial === attempt.serial) return;
       hasFailedToStart = true;
       stage.rest();
-      ports.complain(micFailureKey(failure));
-      ask(() => api.recEmpty(!ports.isInUse()));
+      const complaint = micFailureKey(failure);
+      ports.complain(complaint);
+      ask(() => api.recEmpty({ complaint, mayBeginAnew: !ports.isInUse() }));
       microphone.scheduleMicRelease();
       if (attempt.voice) ports.voiceEnded(attempt.voice);
     } finally {

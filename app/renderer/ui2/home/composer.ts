@@ -78,6 +78,7 @@ export function createComposer(u2: U2, { home, redraw, pickers, stir }: Composer
 
   return {
     typing: () => typing,
+    hasText: () => text.trim() !== '',
     setTyping,
 
     button: () => html`
