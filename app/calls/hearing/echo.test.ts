@@ -26,6 +26,7 @@ it.each<[what: string, line: ReturnType<typeof said>, others: ReturnType<typeof 
     ['an answer', said(6.2, 7.5, 'How are you?'), [hello, said(6.8, 8.9, 'Fine, how are you?')], false, false],
     ['a quick yes', said(4, 5.2, 'Yes?'), [said(4.5, 5.7, 'Yes.')], false, false],
     ['what the person repeats', said(2.3, 3.3, 'Okay.'), [said(1.2, 2.5, 'Okay.')], false, false],
+    ['a word that they say later', said(5.4, 6.2, 'Okay.'), [...train, said(18.7, 20, 'Okay?')], false, false],
     ['a long talk from its middle on', said(10.4, 14, 'platform nine in ten minutes'), train, false, true],
     ['the end of it, late', said(18.2, 19.1, 'they say'), train, false, true],
     ['a translation read aloud', said(8, 9.5, 'see you tomorrow'), german, true, true],

@@ -38,7 +38,7 @@ export function isEcho(
   let until = at + SOONER_S;
   for (const line of others) {
     // Behind a pause they answer, maybe with the same words.
-    if (line.end < at || line.at > until) continue;
+    if (line.end < at || line.at > Math.min(until, end)) continue;
     heard.push(line.text);
     until = Math.max(until, line.end);
   }

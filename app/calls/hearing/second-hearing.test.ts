@@ -28,8 +28,8 @@ function start(heard: string, ports: Partial<SecondHearingPorts> = {}) {
     logged,
     recognize,
     /** Three seconds each. */
-    say(text: string, { cont = false, tag = 'call', seconds = 3 } = {}) {
-      const at = 3 * id++;
+    say(text: string, { cont = false, tag = 'call', seconds = 3, pause = 0 } = {}) {
+      const at = 3 * id++ + pause;
       hearing.piece({ id, at, end: at + 3, text, cont, samples: new Float32Array(seconds * 16_000) }, tag);
       return vi.advanceTimersByTimeAsync(0);
     },
@@ -77,11 +77,14 @@ it.each([
   expect([fixes, logged]).toEqual([[], [line]]);
 });
 
-it('ends a stretch also at a piece without words, at another call, and after 14 seconds', async () => {
+it('ends a stretch also at a piece without words, at a pause, at another call, and after 14 seconds', async () => {
   const { say, flush, fixes } = start('one and two.');
   await say('one an', { cont: true });
   await say('two', { cont: true });
   await say('');
+  await say('one an', { cont: true });
+  await say('two', { cont: true });
+  await say('answer', { pause: 1 });
   await say('one an', { cont: true });
   await say('two', { cont: true });
   await say('hello', { tag: 'next' });
@@ -95,7 +98,8 @@ it('ends a stretch also at a piece without words, at another call, and after 14 
     ['call', 1, 2],
     ['call', 4, 5],
     ['call', 7, 8],
-    ['call', 9, 10],
+    ['call', 10, 11],
+    ['call', 12, 13],
   ]);
 });
 

@@ -142,7 +142,10 @@ export function createSecondHearing(ports: SecondHearingPorts) {
   return {
     /** Every finished piece of a call, with the call's name. */
     piece(piece: HeardPiece, tag: string): void {
-      if (open?.tag !== tag) close();
+      const last = open?.parts.at(-1);
+      // The rest of a sentence that was cut may be too short for a piece.
+      const isBehindPause = last && piece.samples && piece.at > last.end;
+      if (open?.tag !== tag || isBehindPause) close();
       open ??= { tag, parts: [] };
       // One without words ends a stretch all the same.
       if (piece.samples && piece.text) open.parts.push(piece);
