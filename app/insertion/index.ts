@@ -75,6 +75,7 @@ export function createInsertion(ports: InsertionPorts) {
     readSelection,
     writeSelection: systemClipboard.writeSelection,
     timesTaken: systemClipboard.timesTaken,
+    comesToKeys: async (window) => platform.comesToKeys?.(window),
     writeOwnClipboard: (content) => clips.writeOwnClipboard(content),
   });
   // Past the carrier, an insertion would give an older clip back over it.

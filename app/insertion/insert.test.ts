@@ -77,6 +77,7 @@ function desktop({
     writeSelection: async () => {},
     settings: () => ({ restoreClipboard }),
     keysInUse: () => desk.held,
+    comesToKeys: async () => {},
   });
   const insertion = createTextInsertion({
     platform: {

@@ -159,6 +159,7 @@ export function createLinuxAdapter(ctx: PlatformContext): PlatformAdapter {
       if (onX11()) return x11Input.activeWindow() ?? 0;
       return sessionType() === 'wayland' ? WHERE_THE_PERSON_IS : 0;
     },
+    comesToKeys: async (window) => (onX11() ? x11Input.comesToKeys(window) : undefined),
     nobodyInFront: () => onX11() && x11Input.activeWindow() === 0,
     keysDown: () => (onX11() ? x11Input.keysDown() : 'none'),
     focusedWindowTitle: async () =>

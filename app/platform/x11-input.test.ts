@@ -16,6 +16,8 @@ function fakeDisplay({ extension = true, opens = true } = {}) {
     takesKeys: () => extension,
     activeWindow: () => 7,
     focus: () => 7,
+    ping: () => false,
+    hasAnswered: () => false,
     keysDown: () => 'none',
     keyboardState: () => ({ layout: 0, isCapsLocked: false, holdsModifier: false }),
     useLayout() {},

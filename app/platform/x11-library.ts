@@ -16,6 +16,9 @@ export interface X11Library {
   activeWindow(display: Display): number | null;
   /** What gets the keys: a window, or a part of one. */
   focus(display: Display): number;
+  /** Has a window answer when it has come to what it was sent before. False when it knows no such question. */
+  ping(display: Display, window: number): boolean;
+  hasAnswered(display: Display, window: number): boolean;
   keysDown(display: Display): KeysDown;
   /** 0 when no key has that name. */
   keysym(name: string): number;
@@ -52,6 +55,11 @@ const KEYCODES = { first: 8, last: 255 };
 /** The symbols of Shift and Control. */
 const MODIFIERS = { first: 0xffe1, last: 0xffe4 };
 const CAPS_LOCK = 0xffe5;
+const CLIENT_MESSAGE = 33;
+const SUBSTRUCTURE_NOTIFY = 1 << 19;
+/** In fields of 64 bits. */
+const EVENT_LENGTH = 24;
+const MOST_NUMBERS = 64;
 
 /** Throws when a library is missing. */
 export function loadX11(): X11Library {
@@ -87,6 +95,9 @@ export function loadX11(): X11Library {
     ...[numbers, flags, numbers, numbers, koffi.out(koffi.pointer('ulong *'))],
   ]);
   const free = x11.func('XFree', 'int', ['void *']);
+  const selectInput = x11.func('XSelectInput', 'int', [connection, 'ulong', 'long']);
+  const sendEvent = x11.func('XSendEvent', 'int', [connection, 'ulong', 'int', 'long', 'void *']);
+  const takeEvent = x11.func('XCheckTypedEvent', 'int', [connection, 'int', 'void *']);
   const keysymOf = x11.func('XStringToKeysym', 'ulong', ['str']);
   const keycodeOf = x11.func('XKeysymToKeycode', 'uint8', [connection, 'ulong']);
   const keyboardState = x11.func('XkbGetState', 'int', [connection, 'uint', 'void *']);
@@ -97,6 +108,16 @@ export function loadX11(): X11Library {
   const queryKeymap = x11.func('XQueryKeymap', 'int', [connection, 'void *']);
   const fakeKey = xtst.func('XTestFakeKeyEvent', 'int', [connection, 'uint', 'int', 'ulong']);
   const extension = xtst.func('XTestQueryExtension', 'int', [connection, flags, flags, flags, flags]);
+
+  /** What a window tells of itself. */
+  const numbersOf = (display: Display, window: number, name: string): number[] => {
+    const [count, data] = [[0], [null]];
+    property(display, window, atom(display, name, 0), 0, MOST_NUMBERS, 0, 0, [0], [0], count, [0], data);
+    if (!data[0]) return [];
+    const found = Array.from({ length: count[0] ?? 0 }, (_, at) => Number(koffi.decode(data[0], 8 * at, 'ulong')));
+    free(data[0]);
+    return found;
+  };
 
   /** With two Latin layouts the plain lookup may name a key that means another letter in the active one. */
   const letterInActiveLayout = (display: Display, keysym: number): number => {
@@ -131,19 +152,25 @@ export function loadX11(): X11Library {
     flush: (display) => flush(display),
     sync: (display) => sync(display, 0),
     takesKeys: (display) => extension(display, [0], [0], [0], [0]) !== 0,
-    activeWindow(display) {
-      const [count, data] = [[0], [null]];
-      const name = atom(display, '_NET_ACTIVE_WINDOW', 0);
-      property(display, root(display), name, 0, 1, 0, 0, [0], [0], count, [0], data);
-      if (!data[0]) return null;
-      const window = count[0] ? Number(koffi.decode(data[0], 'ulong')) : null;
-      free(data[0]);
-      return window;
-    },
+    activeWindow: (display) => numbersOf(display, root(display), '_NET_ACTIVE_WINDOW')[0] ?? null,
     focus(display) {
       const window = [0];
       getFocus(display, window, [0]);
       return Number(window[0]);
+    },
+    ping(display, window) {
+      const [kind = 0, ping = 0] = ['WM_PROTOCOLS', '_NET_WM_PING'].map((name) => Number(atom(display, name, 0)));
+      if (!numbersOf(display, window, 'WM_PROTOCOLS').includes(ping)) return false;
+      // There it answers.
+      selectInput(display, root(display), SUBSTRUCTURE_NOTIFY);
+      const message = new BigUint64Array(EVENT_LENGTH);
+      message.set([CLIENT_MESSAGE, 0, 0, 0, window, kind, 32, ping, 0, window].map(BigInt));
+      return sendEvent(display, window, 0, 0, message) !== 0;
+    },
+    hasAnswered(display, window) {
+      const message = new BigUint64Array(EVENT_LENGTH);
+      while (takeEvent(display, CLIENT_MESSAGE, message)) if (message[9] === BigInt(window)) return true;
+      return false;
     },
     keysDown(display) {
       const keys = Buffer.alloc(32);

@@ -88,19 +88,26 @@ test.for([
   },
 );
 
-test('a busy program gets the text too, and not the clip before it', async ({ desktop, murvo }) => {
+test('a program that stands still gets its text too, and neither the clip before it nor the next text', async ({
+  desktop,
+  murvo,
+}) => {
   const { session } = desktop;
   await murvo.start();
   const editor = await desktop.openEditor();
+  const other = await desktop.openTerminal();
   await copy(session, 'mine');
   await editor.focus();
   const program = Number(await session.run('xdotool', ['getwindowpid', editor.window]));
   process.kill(program, 'SIGSTOP');
   expect(await murvo.main.evaluate('murvo.insertText("hello")')).toEqual({ ok: true });
-  await pause(2000);
+  await other.focus();
+  const next = murvo.main.evaluate('murvo.insertText("next")');
+  await pause(5000);
   process.kill(program, 'SIGCONT');
-  await until('the text', editor.text);
-  expect(await editor.text()).toBe('hello');
+  expect(await next).toEqual({ ok: true });
+  await until('the next text', other.text);
+  expect([await editor.text(), await other.text()]).toEqual(['hello', 'next']);
   await until('the person’s own copy', async () => (await copied(session)) === 'mine');
 });
 

@@ -67,6 +67,7 @@ function program() {
     },
     settings,
     keysInUse: () => null,
+    comesToKeys: async () => {},
   });
   const insertion = createTextInsertion({
     platform,
