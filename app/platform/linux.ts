@@ -13,7 +13,8 @@ import { createTmux } from './tmux';
 import { linuxPasteChordFor, windowKind } from './window-kinds';
 import { createYdotool } from './ydotool';
 
-const SOUND_PLAYERS = ['pw-play', 'paplay', 'aplay'];
+/** PipeWire's own often stands beside a PulseAudio that has the loudspeakers, and would play to nobody. */
+const SOUND_PLAYERS = ['paplay', 'pw-play', 'aplay'];
 /** A keyboard set to Cyrillic alone has no V. `xdotool` lends it one, but takes it back before some programs look. */
 const PASTE_WITHOUT_V = 'shift+Insert';
 /** On Wayland no program takes the focus by itself, and the key listener hears when the person moves it. */
