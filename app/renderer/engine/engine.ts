@@ -37,6 +37,9 @@ export type Engine = ReturnType<typeof createEngine>;
 /** Long enough for the first screen to be there. */
 const WARM_UP_MS = 1000;
 
+const isWrittenIn = (field: Element | null | undefined) =>
+  field != null && ('value' in field ? field.value : field.textContent) !== '';
+
 /** The part of the page that owns the microphone and follows the main process, whatever is drawn over it. */
 export function createEngine(api: MurvoBridge, page: Document) {
   const root = page.documentElement;
@@ -122,7 +125,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     refreshMicList: microphones.refreshMicList,
     setHomeState,
     complain,
-    isInUse: () => panels.isBusy() || (page.hasFocus() && page.activeElement?.closest(FIELDS) != null),
+    isInUse: () => panels.isBusy() || (page.hasFocus() && isWrittenIn(page.activeElement?.closest(FIELDS))),
     reportRendererError: report,
   });
 
