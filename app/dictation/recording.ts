@@ -316,7 +316,9 @@ export function createRecording(ports: RecordingPorts) {
     if (takes.open() !== take) return;
     if (!isLost) {
       take.hasComplained = true;
-      outcome.say('error', { error: t(complaint) }, MIC_MISSED_MS);
+      // In front of the person, the window has told them itself.
+      if (mainWindow.window()?.hasKeyboard()) pill.sendHud('idle');
+      else outcome.say('error', { error: t(complaint) }, MIC_MISSED_MS);
       // Nobody holds it open, and the next press is to begin another.
       if (!triggers.recordingTrigger()) endRecording();
       return;
