@@ -125,7 +125,10 @@ export function createEngine(api: MurvoBridge, page: Document) {
     refreshMicList: microphones.refreshMicList,
     setHomeState,
     complain,
-    isInUse: () => panels.isBusy() || (page.hasFocus() && isWrittenIn(page.activeElement?.closest(FIELDS))),
+    isInUse: () =>
+      panels.isBusy() ||
+      // A note saves itself, and is busy until then.
+      (panels.currentTab() !== 'notes' && page.hasFocus() && isWrittenIn(page.activeElement?.closest(FIELDS))),
     reportRendererError: report,
   });
 
