@@ -32,10 +32,13 @@ test('records from the chosen microphone after a restart too', async ({ desktop,
 test('the first press after each restart of the sound server records', async ({ desktop, murvo }) => {
   await murvo.start();
   await murvo.signUp();
+  // What somebody has typed is no reason to leave them without a microphone, nor is it lost.
+  await murvo.main.evaluate('U2.engine.records.typed.type("half a thought")');
   const editor = await desktop.openEditor();
   for (const texts of [1, 2]) {
     await desktop.sound.restartServer();
     await dictate(desktop, murvo, () => desktop.sound.speak(SPEECH));
     await until('the text', async () => (await editor.text()).match(/Go forward/g)?.length === texts);
   }
+  await murvo.main.until('document.querySelector(".comp textarea").value === "half a thought"');
 });

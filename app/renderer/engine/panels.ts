@@ -31,7 +31,7 @@ export function createPanels(report: Report) {
   let panelCameFrom: Panel | null = null;
   const leaving: Step[] = [];
   const entering: Step[] = [];
-  const busy: { panel: Panel; isBusy(): boolean; hasCaret(): boolean }[] = [];
+  const busy: { panel: Panel; isBusy(): boolean; isWriting(): boolean }[] = [];
   const changed = createAnnouncer<[panel: Panel]>('panel');
 
   function guarded(steps: readonly Step[], place: string, panel: Panel, other: Panel) {
@@ -60,15 +60,18 @@ export function createPanels(report: Report) {
     showPanel,
     /** The panel to go back to: what was open before, else the dictation. */
     cameFrom,
-    /** Whether somebody is in the middle of something on this panel: an outage that ends doesn't take them away then. */
-    busyWhile: (panel: Panel, isBusy: () => boolean, hasCaret = () => false) =>
-      void busy.push({ panel, isBusy, hasCaret }),
+    /**
+     * Whether somebody is in the middle of something on this panel: an outage that ends doesn't take them away then. `isWriting`:
+     * of nothing that a page loaded anew would cost them.
+     */
+    busyWhile: (panel: Panel, isBusy: () => boolean, isWriting = () => false) =>
+      void busy.push({ panel, isBusy, isWriting }),
     /** A page that is loaded anew would cost them something. */
     isBusy: () => busy.some(({ isBusy }) => isBusy()),
     /** Where to go when the service is back. */
     afterOutage(): Panel {
       const before = cameFrom();
-      return busy.some(({ panel, isBusy, hasCaret }) => panel === before && (isBusy() || hasCaret()))
+      return busy.some(({ panel, isBusy, isWriting }) => panel === before && (isBusy() || isWriting()))
         ? before
         : 'dictate';
     },

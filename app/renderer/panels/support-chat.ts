@@ -157,6 +157,7 @@ export function createSupportChat(engine: Engine) {
       read();
       return viewer.close;
     },
-    isBusy: () => support.draft().trim() !== '' || support.isAttaching(),
+    isBusy: support.isAttaching,
+    hasDraft: () => support.draft().trim() !== '',
   };
 }

@@ -13,6 +13,7 @@ import { createProfile } from './profile';
 import { createSupport, type SupportPorts } from './support';
 import type { FindText } from './trade-names';
 import { createTraits, type TraitsPorts } from './traits';
+import { createUnsent } from './unsent';
 import { createVoicedTexts } from './voiced-texts';
 import { createVoices } from './voices';
 import { createWordPacks } from './word-pack';
@@ -82,7 +83,9 @@ export function createRecords({ api, ...ports }: RecordsPorts) {
     wordPacks: createWordPacks({ api, ask }),
     people,
     roles,
-    support: createSupport({ api, ask, ...ports }),
+    support: createSupport({ api, ask, ...ports, unsent: createUnsent('support', ports) }),
+    /** What is typed in place of a dictation. */
+    typed: createUnsent('typed', ports),
     voices,
     persona,
     traits,

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ask } from '../kit/ask';
 import { createSupport, type SupportPorts } from './support';
 import { answeredLater, bridge, REFUSED } from './testing';
+import { createUnsent } from './unsent';
 
 let isChatOpen: boolean;
 let isInSight: boolean;
@@ -23,6 +24,7 @@ function newSupport(api: object) {
     ask,
     isChatOpen: () => isChatOpen,
     isInSight: () => isInSight,
+    unsent: createUnsent('support', { email: () => '', storage: { getItem: () => null, setItem() {} } }),
   });
   return { support, asked };
 }

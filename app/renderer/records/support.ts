@@ -3,10 +3,12 @@ import type { Refusal } from '../../shared/channels/define';
 import type { SupportMessage } from '../../shared/notes';
 import { createAnnouncer } from '../kit/announcer';
 import { type Ask, NO_ANSWER } from './asking';
+import type { Unsent } from './unsent';
 
 export interface SupportPorts {
   api: Pick<MurvoBridge, 'supportThread' | 'supportSend' | 'supportUnread' | 'supportPick' | 'supportUpload'>;
   ask: Ask;
+  unsent: Unsent;
   /** The conversation is what the window shows. */
   isChatOpen(): boolean;
   /** Somebody can see the window. */
@@ -48,7 +50,7 @@ function withoutSent(text: string, sent: string): string {
  * reading marks answers as seen. `onThread` says whether the reader's place is to be kept, or the end shown. The field holds
  * `draft()` and hands every key press to `editDraft`; a message that could not be sent stands in front of what was typed since.
  */
-export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts) {
+export function createSupport({ api, ask, unsent, isChatOpen, isInSight }: SupportPorts) {
   const threadChanged = createAnnouncer<[keepPosition: boolean]>('support thread');
   const unreadChanged = createAnnouncer<[count: number]>('unread answers of the support');
   const changed = createAnnouncer('support');
@@ -57,7 +59,6 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
   let asked = 0;
   let takenAt = 0;
   let unread = 0;
-  let draft = '';
   let isAttaching = false;
   let outgoing: readonly Outgoing[] = [];
 
@@ -74,7 +75,7 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
   }
 
   function setDraft(text: string) {
-    draft = text;
+    unsent.type(text);
     changed.tell();
   }
 
@@ -137,7 +138,7 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
       outgoing.flatMap(({ text, from }) => (messages.slice(from).some((one) => one.text === text) ? [] : text)),
     isLoaded: () => takenAt > 0,
     unread: () => unread,
-    draft: () => draft,
+    draft: unsent.text,
     /** A file is being picked or sent; one at a time. */
     isAttaching: () => isAttaching,
     onThread: threadChanged.hear,
@@ -157,12 +158,10 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
       return loadSupport();
     },
 
-    editDraft(text: string) {
-      draft = text;
-    },
+    editDraft: unsent.type,
     /** The field is empty at once, and the message in sight. */
     async sendSupport(): Promise<Ended> {
-      const text = draft.trim();
+      const text = unsent.text().trim();
       if (!text) return { ok: true };
       const message = { text, from: messages.length, sentAt: Number.POSITIVE_INFINITY };
       outgoing = [...outgoing, message];
@@ -171,7 +170,8 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
       message.sentAt = asked;
       if (!answer.ok) {
         outgoing = outgoing.filter((other) => other !== message);
-        setDraft(draft ? `${text}\n${draft}` : text);
+        const newer = unsent.text();
+        setDraft(newer ? `${text}\n${newer}` : text);
         return answer;
       }
       await loadSupport();
@@ -188,10 +188,10 @@ export function createSupport({ api, ask, isChatOpen, isInSight }: SupportPorts)
         const picked = await ask(() => api.supportPick());
         if (!picked?.ok) return picked?.cancelled ? null : { ...NO_ANSWER, ...picked };
         uploading();
-        const caption = draft.trim();
+        const caption = unsent.text().trim();
         const sent = await ask(() => api.supportUpload(caption));
         if (!sent?.ok) return { ...NO_ANSWER, ...sent };
-        setDraft(withoutSent(draft, caption));
+        setDraft(withoutSent(unsent.text(), caption));
         await loadSupport();
         return { ok: true };
       } finally {

@@ -259,7 +259,7 @@ export function mountSheet(engine: Engine): void {
       leave();
       leave = shown === panel ? enter() : () => {};
     });
-    panels.busyWhile(panel, isBusy);
+    panels.busyWhile(panel, isBusy, panel === 'support' ? visited.support.hasDraft : undefined);
   }
   const { startWaveLoop, stopWaveLoop } = engine.recording.waves;
   engine.activity.onScreenChange((onScreen) => (onScreen ? startWaveLoop() : stopWaveLoop()));

@@ -19,10 +19,12 @@ export interface ScreenParts {
    * going home. A field that has the focus is seen without this.
    */
   isBusy?(): boolean;
+  /** The same, but kept: a page that is loaded anew still has it. */
+  hasDraft?(): boolean;
 }
 
 /** A screen of the signed-in window. It draws while it is on view, and again in a new language. */
-export function createScreen(u2: U2, name: Screen, { view, enter, leave, isBusy }: ScreenParts) {
+export function createScreen(u2: U2, name: Screen, { view, enter, leave, isBusy, hasDraft }: ScreenParts) {
   let isShown = false;
   let isAsked = false;
   let ends: readonly End[] = [];
@@ -56,7 +58,11 @@ export function createScreen(u2: U2, name: Screen, { view, enter, leave, isBusy 
     const field = document.activeElement?.closest(FIELDS) ?? null;
     return u2.section(name).contains(field) || u2.overlay.contains(field);
   };
-  u2.engine.panels.busyWhile(panelOf(name), () => isBusy?.() === true, isInField);
+  u2.engine.panels.busyWhile(
+    panelOf(name),
+    () => isBusy?.() === true,
+    () => hasDraft?.() === true || isInField(),
+  );
   u2.on('ob', (shown) => void (shown && away()));
   u2.on('lang', draw);
 

@@ -1,4 +1,5 @@
 import { html } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
 import type { IconName } from '../core/icons';
 import type { U2 } from '../u2';
 import type { createPickers, PickerKey } from './pickers';
@@ -18,8 +19,8 @@ export interface ComposerPorts {
 /** Typing in place of speaking: the words go the way of a dictation. */
 export function createComposer(u2: U2, { home, redraw, pickers, stir }: ComposerPorts) {
   const { engine, ic, tr } = u2;
+  const { text, type } = engine.records.typed;
   let typing = false;
-  let text = '';
   let sending = false;
 
   const field = () => home.querySelector<HTMLTextAreaElement>('.comp textarea');
@@ -30,6 +31,7 @@ export function createComposer(u2: U2, { home, redraw, pickers, stir }: Composer
     u2.closePops();
     redraw();
     if (!on) return field()?.blur();
+    fitField();
     stir();
     setTimeout(() => void (typing && field()?.focus({ preventScroll: true })), FOCUS_AFTER_MS);
   }
@@ -42,26 +44,24 @@ export function createComposer(u2: U2, { home, redraw, pickers, stir }: Composer
   }
 
   function typed() {
-    text = field()?.value ?? '';
+    type(field()?.value ?? '');
     fitField();
     stir();
     redraw();
   }
 
   async function sendTyped() {
-    const sent = text.trim();
+    const sent = text().trim();
     if (!sent || sending) return;
     sending = true;
     setTyping(false);
     u2.wait.typedNext();
     const went = await engine.result.sendTypedText(sent);
     sending = false;
-    if (went && text.trim() === sent) {
-      text = '';
-      const area = field();
-      if (area) area.value = '';
-      fitField();
+    if (went && text().trim() === sent) {
+      type('');
       redraw();
+      fitField();
     } else if (!went && engine.home.homeState() === 'idle' && u2.screen() === 'home') setTyping(true);
   }
 
@@ -78,7 +78,6 @@ export function createComposer(u2: U2, { home, redraw, pickers, stir }: Composer
 
   return {
     typing: () => typing,
-    hasText: () => text.trim() !== '',
     setTyping,
 
     button: () => html`
@@ -89,8 +88,9 @@ export function createComposer(u2: U2, { home, redraw, pickers, stir }: Composer
       </div>`,
 
     view: () => html`
-      <div class="comp ${text.trim() ? 'has-text' : ''}">
-        <textarea rows="3" dir="auto" spellcheck="false" aria-label=${tr('Напечатать')} @input=${typed} @keydown=${key}
+      <div class="comp ${text().trim() ? 'has-text' : ''}">
+        <textarea rows="3" dir="auto" spellcheck="false" aria-label=${tr('Напечатать')} .value=${live(text())}
+          @input=${typed} @keydown=${key}
           placeholder=${tr('Напишите как придёт — Murvo допишет как надо')}></textarea>
         <div class="comp-line">
           ${chip('who', 'people', 'Кому')}

@@ -50,7 +50,6 @@ export const joinHome: Join = (u2: U2) => {
   const last = createLast(u2, { home, redraw });
   const composer = createComposer(u2, { home, redraw, pickers, stir: () => stage.stir() });
   const card = createResultCard(u2, { home, redraw, pickers });
-  engine.panels.busyWhile('dictate', composer.hasText);
 
   function redraw() {
     const now = mode();
