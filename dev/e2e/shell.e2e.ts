@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
@@ -327,11 +327,11 @@ describe('the desktop', () => {
   });
 
   it('gives a picture as it came, and in other forms to who wants those', async () => {
-    const file = path.resolve('app/assets/icon_512.png');
-    shell.clipboard.write({ formats: { 'image/png': readFileSync(file) } });
-    const sum = async (command: string) => (await desktop.session.run('sh', ['-c', `${command} | cksum`])).trim();
-    const own = await sum(`cat ${file}`);
-    await until('the picture', async () => (await sum('xclip -o -selection clipboard -t image/png')) === own);
+    const picture = readFileSync('app/assets/icon_512.png');
+    shell.clipboard.write({ formats: { 'image/png': picture } });
+    const own = execFileSync('cksum', { input: picture, encoding: 'utf8' });
+    const pasted = 'xclip -o -selection clipboard -t image/png | cksum';
+    await until('the picture', async () => (await desktop.session.run('sh', ['-c', pasted])) === own);
     const bitmap = 'xclip -o -selection clipboard -t image/bmp | head -c 2';
     expect(await desktop.session.run('sh', ['-c', bitmap])).toBe('BM');
   });

@@ -19,7 +19,9 @@ export function startVoicePlayer(
   ended?: (reason: string) => void,
 ): SoundProgram {
   const parameters = [
-    ...['--playback', '--property=node.dont-reconnect=true', `--device=${device}`],
+    // Newer versions of PipeWire go by the second.
+    ...['--property=node.dont-reconnect=true', '--property=node.dont-fallback=true'],
+    ...['--playback', `--device=${device}`],
     ...['--format=s16le', `--rate=${rate}`, '--channels=1', '--raw'],
     ...[`--client-name=${OUR_APP}`, `--stream-name=Murvo: ${name}`, '--latency-msec=60'],
   ];
