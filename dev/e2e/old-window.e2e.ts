@@ -56,7 +56,7 @@ test('signs up, dictates, rewrites, and comes back in with a new password', asyn
   await main.click('#account-chip');
   await main.click('#account-menu-logout');
   await main.click('#auth-forgot');
-  await main.fill('#reset-email', 'ada@gmail.com');
+  await main.until('document.activeElement?.id === "reset-email" && document.activeElement.value === "ada@gmail.com"');
   await desktop.input.press('Return');
   await main.until('document.querySelector("#reset-code")');
   await main.fill('#reset-code', service.mailbox.mails.at(-1)?.code ?? '');
