@@ -86,8 +86,11 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
     try {
       return await work();
     } finally {
-      const wantsNone = ports.comesToKeys(lastWindow).then(() => pause(NEXT_WITHIN_MS));
-      void Promise.all([pause(PASTE_DELAY_MS), Promise.race([fetched, wantsNone])]).then(end, end);
+      const atKeys = ports.comesToKeys(lastWindow);
+      // What the person has copied over it is pasted in its place.
+      const isPast = fetched.then((fate) => (fate === 'replaced' ? atKeys : undefined));
+      const wantsNone = atKeys.then(() => pause(NEXT_WITHIN_MS));
+      void Promise.all([pause(PASTE_DELAY_MS), Promise.race([isPast, wantsNone])]).then(end, end);
     }
   }
 
