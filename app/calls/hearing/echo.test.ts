@@ -29,8 +29,9 @@ it.each<[what: string, line: ReturnType<typeof said>, others: ReturnType<typeof 
     ['a word that they say later', said(5.4, 6.2, 'Okay.'), [...train, said(18.7, 20, 'Okay?')], false, false],
     ['a long talk from its middle on', said(10.4, 14, 'platform nine in ten minutes'), train, false, true],
     ['the end of it, late', said(18.2, 19.1, 'they say'), train, false, true],
-    ['a translation read aloud', said(8, 9.5, 'see you tomorrow'), german, true, true],
-    ['a translation only to be read', said(8, 9.5, 'See you tomorrow!'), german, false, false],
+    ['the end of a translation read aloud', said(8, 8.8, 'tomorrow'), german, true, true],
+    ['an answer in its words', said(8, 9.5, 'See you tomorrow!'), german, true, false],
+    ['a translation only to be read', said(8, 8.8, 'Tomorrow!'), german, false, false],
   ],
 )('tells an echo by its time as well: %s', (_, line, others, isRead, is) => {
   expect(isEcho(line, others, isRead)).toBe(is);

@@ -11,6 +11,8 @@ const SOONER_S = 0.4;
 const LATER_S = 0.5;
 /** By then a translation has been read aloud. */
 const READ_WITHIN_S = 8;
+/** Nobody listens to the microphone meanwhile: no more than the end of it can be heard there. */
+const LONGEST_END_S = 1;
 
 const words = (text: string): string[] =>
   (text.toLowerCase().normalize('NFKC').match(WORDS) ?? []).flatMap((word) =>
@@ -44,5 +46,5 @@ export function isEcho(
   }
   if (end <= until + LATER_S && repeats(text, heard.join(' '))) return true;
   const read = others.filter((line) => line.at <= at + SOONER_S && line.end >= at - READ_WITHIN_S);
-  return isReadAloud && read.some(({ trans = '' }) => repeats(text, trans));
+  return isReadAloud && end - at <= LONGEST_END_S && read.some(({ trans = '' }) => repeats(text, trans));
 }
