@@ -236,6 +236,15 @@ it('brings the text after all when something else was pasted in its place', asyn
   expect(desk).toMatchObject({ editor: ['newer', 'hello'], clip: 'newer' });
 });
 
+it('brings a text once into a terminal that pastes the selection, whatever is copied meanwhile', async () => {
+  const { desk, insertion } = desktop();
+  Object.assign(desk, { cls: 'XTerm', timesTaken: 0 });
+  void insertion.insert('hello');
+  await copyAfter(40, 'newer')(desk);
+  await vi.runAllTimersAsync();
+  expect(desk.chords).toHaveLength(1);
+});
+
 it('does not go on bringing a text that some program changes each time', async () => {
   const { desk, insertion } = desktop();
   desk.timesTaken = 0;

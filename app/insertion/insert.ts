@@ -135,6 +135,7 @@ export function createTextInsertion(ports: InsertionPorts) {
         await settle();
       },
       pastes: () => chord() !== '',
+      pastesSelection: () => chord() === PASTE_SELECTION,
       async sendKeys(written) {
         // Asked now: the person may have gone elsewhere while the text waited for its turn.
         if (follows && (await isLost())) return { ok: true, method: 'clipboard' };
