@@ -24,7 +24,8 @@ const RECORDER = `
   let sent = 0;
   function send() {
     const due = Math.min(length, ((Date.now() - began) / 1000) * ${TIMES_FASTER * RATE});
-    while (sent < due) {
+    // What nobody has read yet would count as the program's memory.
+    while (sent < due && !process.stdout.writableNeedDrain) {
       const from = sent % sentence.length;
       const part = sentence.slice(from, from + 960);
       sent += part.length;
