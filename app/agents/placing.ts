@@ -44,17 +44,20 @@ export function createPlacing(ports: PlacingPorts) {
   }
 
   async function place(card: AgentCard, app: string): Promise<InputResult> {
-    const result = await ports
-      .insertText(card.insert ?? '')
-      .catch((failure): InputResult => ({ ok: false, method: 'none', error: reasonOf(failure) }));
-    const takesUndo = !(await ports.runsLines());
+    // Asked at once: the person may be in another window by the time the text stands.
+    const [runsLines, result] = await Promise.all([
+      ports.runsLines(),
+      ports
+        .insertText(card.insert ?? '')
+        .catch((failure): InputResult => ({ ok: false, method: 'none', error: reasonOf(failure) })),
+    ]);
     if (!open.isOpen(card)) {
       if (result.ok) open.placedBehind(card);
       return result;
     }
     const copied = result.ok && result.method === 'clipboard';
     const isTyped = result.ok && !copied && result.method !== 'noop';
-    undo = isTyped && app && takesUndo ? { app, of: card } : null;
+    undo = isTyped && app && !runsLines ? { app, of: card } : null;
     const why = result.ok ? '' : ` (${result.error || result.method || '?'})`;
     logger.info(`agent card: the answer's text ${copied ? 'copied' : result.ok ? 'inserted' : `not inserted${why}`}`);
     const [canUndo, insertFailed] = [undo !== null, !result.ok];
