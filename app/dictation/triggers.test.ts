@@ -176,21 +176,24 @@ describe('both Control keys', () => {
     expect(triggers.keysInUse()).toBeNull();
   });
 
-  it('hold back what is typed beside them, until they are up or their release was missed', async () => {
-    const { triggers, down, up } = await setup({ session: 'wayland' });
-    down('left');
-    down('right');
-    await vi.advanceTimersByTimeAsync(20_000);
-    expect(triggers.holdsBack()).toBe(true);
-    up('left');
-    expect(triggers.holdsBack()).toBe(true);
-    up('right');
-    expect(triggers.holdsBack()).toBe(false);
-    down('left');
-    expect(triggers.holdsBack()).toBe(true);
-    await vi.advanceTimersByTimeAsync(10_000);
-    expect([triggers.holdsBack(), triggers.holdsBack()]).toEqual([false, false]);
-  });
+  it.each([true, false])(
+    'hold back what is typed beside them, until they are up or their release was missed (push-to-talk %s)',
+    async (pushToTalk) => {
+      const { triggers, down, up } = await setup({ session: 'wayland', pushToTalk, globalShortcut: 'Mouse4' });
+      down('left');
+      down('right');
+      await vi.advanceTimersByTimeAsync(20_000);
+      expect(triggers.holdsBack()).toBe(true);
+      up('left');
+      expect(triggers.holdsBack()).toBe(true);
+      up('right');
+      expect(triggers.holdsBack()).toBe(false);
+      down('left');
+      expect(triggers.holdsBack()).toBe(true);
+      await vi.advanceTimersByTimeAsync(10_000);
+      expect([triggers.holdsBack(), triggers.holdsBack()]).toEqual([false, false]);
+    },
+  );
 
   it('hold nothing when recording is refused, and leave a toggled recording alone', async () => {
     const { state, down, up, open } = await setup();

@@ -116,7 +116,8 @@ export function createTriggers(ports: TriggerPorts) {
   function controlDown(key: 'left' | 'right', at: number): void {
     downAt[key] = at;
     const { left, right } = downAt;
-    if (left !== null && right !== null && Math.abs(left - right) <= PTT_SIMULTANEITY_MS) hold('ptt');
+    const isTogether = left !== null && right !== null && Math.abs(left - right) <= PTT_SIMULTANEITY_MS;
+    if (isTogether && pushToTalk()) hold('ptt');
   }
 
   function controlUp(key: 'left' | 'right'): void {
@@ -195,14 +196,12 @@ export function createTriggers(ports: TriggerPorts) {
   }
 
   function heard(told: HookInput): void {
-    if (told.madeUp && told.at <= sendingUntil) {
-      if (pushToTalk()) controlAmongOurs(told);
-    } else if (told.input === 'press') touches += 1;
+    if (told.madeUp && told.at <= sendingUntil) controlAmongOurs(told);
+    else if (told.input === 'press') touches += 1;
     else if (told.input === 'mousedown') buttonDown(told.button);
-    else if (!pushToTalk()) return;
     else if (told.input === 'keydown') controlDown(told.key, told.at);
     else if (told.input === 'keyup') controlUp(told.key);
-    else if (told.button === assignedMouseButton()) release('mouse');
+    else if (pushToTalk() && told.button === assignedMouseButton()) release('mouse');
   }
 
   /**
