@@ -63,6 +63,7 @@ function createReader(script: string) {
       return start;
     },
     async ask(op: string, details?: object): Promise<Record<string, unknown>> {
+      clearTimeout(rest);
       try {
         const result = await helper.ask(op, details);
         return isRecord(result) ? result : {};
