@@ -258,6 +258,8 @@ it.each([
   world.account = [failure];
   await state.checkAfterPageLoad();
   expect(state.state()).toBe('unreachable');
+  // As a computer with two systems does.
+  vi.setSystemTime(Date.now() - 7_200_000);
   await vi.advanceTimersByTimeAsync(36_000);
   expect(account).toHaveBeenCalledTimes(4);
   world.account = [REAL];

@@ -70,7 +70,7 @@ export function createAgentDesk(ports: AgentDeskPorts) {
 
   function adoptAndFollow(card: AgentCard, turnId: string, threadId: string | null): void {
     const { connectionId, request } = card;
-    lastOwn = { connectionId, at: Date.now() };
+    lastOwn = { connectionId, at: performance.now() };
     const missed = client.adopt({ connectionId, turnId, threadId, request });
     open.put({ ...card, phase: 'thinking', turnId, threadId });
     for (const event of missed) onEvent(event);
@@ -95,7 +95,7 @@ export function createAgentDesk(ports: AgentDeskPorts) {
 
   /** The agent that was just asked wants to know something, and its card has been closed. */
   function reopen({ type, connectionId }: RelayEvent): AgentCard | null {
-    const isOwn = lastOwn?.connectionId === connectionId && Date.now() - lastOwn.at < APPROVAL_WINDOW_MS;
+    const isOwn = lastOwn?.connectionId === connectionId && performance.now() - lastOwn.at < APPROVAL_WINDOW_MS;
     if (type !== 'approval' || !isOwn) return null;
     return create({ connectionId, phase: 'approval', target: 'field', app: '' });
   }

@@ -22,11 +22,11 @@ export function createListening() {
 
   return {
     arm(from: Spoken): void {
-      armed = { from, at: Date.now() };
+      armed = { from, at: performance.now() };
     },
     /** True: it is the request. */
     recordingStarted(): boolean {
-      take = armed && Date.now() - armed.at < ARMED_MS ? armed.from : null;
+      take = armed && performance.now() - armed.at < ARMED_MS ? armed.from : null;
       armed = null;
       return take !== null;
     },

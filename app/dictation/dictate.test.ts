@@ -359,7 +359,8 @@ describe('a final answer', () => {
   it('that left the recording to the person stands once in the next run too, and goes to the window', async () => {
     const { rig: before } = start([new ApiError(503, 'busy')]);
     await (await say(before)).reply;
-    await pass(1000);
+    // The computer's clock is set right between the two.
+    vi.setSystemTime(Date.now() - 7_200_000);
     const { rig, sent } = start([words('Hello')]);
     const offers = () => rig.pill.filter(({ error }) => error === 'hudEarlierRecording').length;
     for (let poll = 0; poll < 3; poll++) {

@@ -12,8 +12,6 @@ export interface KeptRecording {
   readonly recordedAt: number;
   /** Tries that got no answer. */
   readonly attempts: number;
-  /** 0 when it never was. */
-  readonly lastTriedAt: number;
   /** The service may have it already, so it goes out at the person's word only. */
   readonly forPerson: boolean;
   /** Whose words these are; see `ownerOf`. Recordings of older versions do not say. */
@@ -42,7 +40,6 @@ const readMeta = (stored: Record<string, unknown>): KeptRecording => ({
   opts: isRecord(stored.opts) ? stored.opts : {},
   recordedAt: number(stored.recordedAt),
   attempts: number(stored.attempts),
-  lastTriedAt: number(stored.lastTriedAt),
   forPerson: stored.forPerson === true,
   ...(typeof stored.owner === 'string' && { owner: stored.owner }),
 });

@@ -4,7 +4,7 @@ import { readChoices } from './choices';
 import type { Dictate } from './dictate';
 import type { Kept } from './kept';
 import type { Outcome } from './outcome';
-import { AUTO_TRIES_MAX, type KeptEntry, type KeptRecording } from './pending';
+import { AUTO_TRIES_MAX, type KeptEntry } from './pending';
 import type { Recovered } from './recovered';
 import type { Takes } from './take';
 
@@ -35,15 +35,16 @@ export function createResend(ports: ResendPorts) {
   const failed = new Set<string>();
   /** Whose older recordings the pill has offered to send. */
   const offeredTo = new Set<string | null>();
-  const runSince = Date.now();
+  /** Known by name: the clock may have been set back since. */
+  const ofEarlierRuns = new Set(pendingStore.list().map(({ id }) => id));
   let resendingKept = false;
 
   /** Nobody's dictation waits, or loses the pill, for an old recording. */
   const isInTheWay = (manual: boolean) => (manual ? takes.open() !== null : takes.isBusy()) || !ports.accountCanAct();
 
   /** What an earlier run has given up gets one more try. */
-  const isDue = ({ attempts, lastTriedAt, forPerson }: KeptRecording) =>
-    !forPerson && (attempts < AUTO_TRIES_MAX || lastTriedAt < runSince);
+  const isUntried = (id: string) => ofEarlierRuns.has(id) && !failed.has(id);
+  const isDue = ({ id, meta }: KeptEntry) => !meta.forPerson && (meta.attempts < AUTO_TRIES_MAX || isUntried(id));
 
   const waiting = (): KeptEntry[] =>
     pendingStore
@@ -56,7 +57,7 @@ export function createResend(ports: ResendPorts) {
     const order = [...failed];
     const rank = ({ id }: KeptEntry) => (id === ownId && !failed.has(id) ? -2 : order.indexOf(id));
     return waiting()
-      .filter(({ meta }) => manual || isDue(meta))
+      .filter((entry) => manual || isDue(entry))
       .sort((one, other) => rank(one) - rank(other));
   }
 
@@ -66,9 +67,9 @@ export function createResend(ports: ResendPorts) {
    */
   function offerOlder(): void {
     if (kept.keptForRetry()) return;
-    const isOfEarlierRun = ({ lastTriedAt }: KeptRecording) => lastTriedAt < runSince && !offeredTo.has(owner());
+    const isFirstTime = !offeredTo.has(owner());
     const newest = waiting().findLast(
-      ({ id, meta }) => meta.forPerson && (kept.passedOver.has(id) || isOfEarlierRun(meta)),
+      ({ id, meta }) => meta.forPerson && (kept.passedOver.has(id) || (isFirstTime && isUntried(id))),
     );
     if (!newest) return;
     offeredTo.add(owner());

@@ -3,7 +3,7 @@ import { type Rig, startHandlers, TOKEN } from './testing';
 
 let rig: Rig;
 beforeEach(async () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['performance'] });
   rig = await startHandlers();
 });
 afterEach(async () => {
@@ -17,10 +17,10 @@ const ask = () => rig.ask('traits-daily');
 it('asks for the day’s count once a minute, however many want it', async () => {
   rig.service.control.script({ path: '/v1/traits', times: 0, body: { daily } });
   expect(await Promise.all([ask(), ask(), ask()])).toEqual([daily, daily, daily]);
-  vi.setSystemTime(Date.now() + 59_000);
+  vi.advanceTimersByTime(59_000);
   await ask();
   expect(rig.asked()).toEqual(['GET /v1/traits']);
-  vi.setSystemTime(Date.now() + 2000);
+  vi.advanceTimersByTime(2000);
   await ask();
   expect(rig.asked()).toEqual(['GET /v1/traits']);
 

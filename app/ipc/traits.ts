@@ -33,7 +33,7 @@ export function traitsHandlers(
       const daily = profileOf(await apiClient.traits(...asked))?.daily ?? null;
       const written = JSON.stringify(daily);
       if (!known || written !== JSON.stringify(known.daily)) logger.info(`traits daily: ${written}`);
-      known = { at: Date.now(), token, daily };
+      known = { at: performance.now(), token, daily };
       return daily;
     };
     // Only a reminder: it stays dark, and nobody is signed out for it.
@@ -74,7 +74,7 @@ export function traitsHandlers(
     'traits-daily': async () => {
       const token = ports.session.token();
       if (!token) return null;
-      if (known?.token === token && Date.now() - known.at < DAILY_FRESH_MS) return known.daily;
+      if (known?.token === token && performance.now() - known.at < DAILY_FRESH_MS) return known.daily;
       if (asking?.token !== token) asking = { token, daily: askDaily(token) };
       return asking.daily;
     },

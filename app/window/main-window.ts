@@ -82,7 +82,7 @@ export function createMainWindow(ports: MainWindowPorts) {
   let showWhenReady = false;
   let readyToShow = false;
   let first: ReturnType<typeof createFirstSight> | null = null;
-  let revivedAt = 0;
+  let revivedAt = Number.NEGATIVE_INFINITY;
   let hasCaret = false;
 
   const window = () => (current && !current.isDestroyed() ? current : null);
@@ -134,8 +134,8 @@ export function createMainWindow(ports: MainWindowPorts) {
       ports.pageLeft();
       // Without its page nothing is left of the window but a hole that takes clicks.
       const isWanted = made.isVisible() || (showWhenReady && !readyToShow);
-      if (!isWanted || reason === 'host-died' || Date.now() - revivedAt < WORTH_RELOADING_MS) return;
-      revivedAt = Date.now();
+      if (!isWanted || reason === 'host-died' || performance.now() - revivedAt < WORTH_RELOADING_MS) return;
+      revivedAt = performance.now();
       made.reload();
     });
     made.on('console', ({ level, text, source, line }) => {

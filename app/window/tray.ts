@@ -87,7 +87,7 @@ export function createTray(ports: TrayPorts) {
   async function refreshLists(): Promise<void> {
     reads += 1;
     const [read, email] = [reads, session.email()];
-    listsAt = Date.now();
+    listsAt = performance.now();
     const [roles, models] = await Promise.all([ports.getRoles(), ports.getModels()]);
     // Answers for somebody who has left, or older than a later question.
     if (read !== reads || !session.token() || session.email() !== email) return;
@@ -202,7 +202,7 @@ export function createTray(ports: TrayPorts) {
 
     /** For a menu that found no roles. */
     refreshListsIfDue(): void {
-      if (lists.roles.length === 0 && Date.now() - listsAt > LISTS_AGAIN_MS) readLists();
+      if (lists.roles.length === 0 && performance.now() - listsAt > LISTS_AGAIN_MS) readLists();
     },
 
     stateSet(next: AccountState): void {

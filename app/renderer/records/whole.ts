@@ -71,7 +71,9 @@ export function createWhole<Value>(name: string, first: Value, read: () => Promi
   }
 
   async function settle(edit: Edit<Value>, madeAt: number): Promise<Answer<Value>> {
-    if (edit.overwrites && Date.now() - readAt > FRESH_MS) {
+    // The page's own clock stands still while the computer sleeps, and this one can be set back.
+    const isFresh = Math.abs(Date.now() - readAt) <= FRESH_MS;
+    if (edit.overwrites && !isFresh) {
       // One failed read speaks for all that waited for it.
       const answer = failure && failedAt > madeAt ? failure : await readNow();
       if (!answer.ok) return answer;

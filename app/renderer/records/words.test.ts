@@ -41,6 +41,11 @@ it('overwrites no dictionary that it has not just read', async () => {
   await later(120_000);
   await dictionary.removeTerm('Ada');
   expect(stored).toEqual(['Berlin', 'Cyrus', 'Delhi']);
+
+  stored = [...stored, 'Essen'];
+  vi.setSystemTime(Date.now() - 7_200_000);
+  await dictionary.removeTerm('Berlin');
+  expect(stored).toEqual(['Cyrus', 'Delhi', 'Essen']);
 });
 
 it('takes a refused word back and leaves the ones around it', async () => {
