@@ -31,7 +31,18 @@ function desktop({
     swallowsKeys: false,
     /** How long it takes to come to the keys. */
     busyFor: 100,
+    /** How often the editor has fetched our last text. Null: nobody tells. */
     timesTaken: null as number | null,
+    /** The same for a history, which does so this long after each copy. */
+    timesRead: 0,
+    historyMs: null as number | null,
+    /** Before it comes to the keys. */
+    looksFirst: false,
+    /** When it was copied, and never again. */
+    fetchesAtOnce: false,
+    /** Whether the editor tells when it has come to the keys. */
+    tells: true,
+    hasCaret: true,
     /** By the person or a tool, after our own last text. */
     copied: null as string | null,
     touches: 0,
@@ -49,20 +60,26 @@ function desktop({
     if (!desk.keysWork) return { ok: false, method: 'none', error: 'no way' };
     if (desk.collisions-- > 0) return { ok: false, method: 'xtest', isHeldBack: true };
     desk.chords.push(`${keys} at ${Date.now() - 1_000_000}`);
+    if (desk.looksFirst) setTimeout(() => desk.timesTaken !== null && desk.timesTaken++, desk.busyFor - 100);
     setTimeout(() => {
+      if (!desk.hasCaret) return;
       desk.editor.push(desk.clip);
-      if (desk.timesTaken !== null && desk.clip !== desk.copied) desk.timesTaken += 1;
+      if (desk.timesTaken !== null && desk.clip !== desk.copied && !desk.fetchesAtOnce) desk.timesTaken += 1;
     }, desk.busyFor);
     return { ok: true, method: 'xtest' };
   };
   const focusedWindowClass = vi.fn(async () => desk.cls);
   const write = ({ text = '', formats }: ClipboardContent) => {
-    Object.assign(desk, { clip: text, formats, copied: null });
+    Object.assign(desk, { clip: text, formats, copied: null, timesRead: 0 });
+    if (desk.timesTaken !== null) desk.timesTaken = Number(desk.fetchesAtOnce);
+    if (desk.historyMs !== null) setTimeout(() => desk.timesRead++, desk.historyMs);
   };
   const clipboard = createClipboardCarrier({
     readClipboardText: async (withinMs) => (withinMs < desk.silentFor ? null : desk.clip),
-    timesTaken: async () =>
-      desk.timesTaken === null ? null : { times: desk.timesTaken, isOurs: desk.clip !== desk.copied },
+    async timesTaken() {
+      const { timesTaken: byWindow, timesRead, clip, copied } = desk;
+      return byWindow === null ? null : { times: byWindow + timesRead, byWindow, isOurs: clip !== copied };
+    },
     async readClip(withinMs) {
       if (holdMs) await pause(holdMs);
       const { clip, formats } = desk;
@@ -77,7 +94,10 @@ function desktop({
     writeSelection: async () => {},
     settings: () => ({ restoreClipboard }),
     keysInUse: () => desk.held,
-    comesToKeys: async () => {},
+    comesToKeys: async () => {
+      if (desk.tells) await pause(desk.busyFor);
+      return desk.tells;
+    },
   });
   const insertion = createTextInsertion({
     platform: {
@@ -218,9 +238,38 @@ it('keeps the text when the person copies just that right after it was pasted', 
   expect(desk.clip).toBe('hello');
 });
 
-it('gives the clip back, and brings the next text, only when a busy window has fetched the first', async () => {
+it.each([
+  ['that tells when it comes to its keys', { tells: true }],
+  ['that looks at each new clip first', { looksFirst: true }],
+  ['that tells so, beside a slow history', { tells: true, historyMs: 200 }],
+  ['that tells nothing, beside a slow history', { tells: false, historyMs: 200 }],
+])(
+  'gives the clip back, and brings the next text, only when a busy window has fetched the first: one %s',
+  async (_name, kind) => {
+    const { desk, insertion } = desktop();
+    Object.assign(desk, { busyFor: 5000, timesTaken: 0, ...kind });
+    void insertion.insertDictated('Hello.');
+    void insertion.insertDictated('There.');
+    await vi.runAllTimersAsync();
+    expect(desk).toMatchObject({ editor: ['Hello.', ' There.'], clip: 'mine' });
+  },
+);
+
+it('brings the next text at once into a window that has fetched the first when it was copied', async () => {
   const { desk, insertion } = desktop();
-  Object.assign(desk, { busyFor: 5000, timesTaken: 0 });
+  Object.assign(desk, { timesTaken: 0, tells: false, fetchesAtOnce: true });
+  void insertion.insertDictated('Hello.');
+  void insertion.insertDictated('There.');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(desk.editor).toEqual(['Hello.', ' There.']);
+});
+
+it('waits for a busy window also after a text that nobody has fetched', async () => {
+  const { desk, insertion } = desktop();
+  Object.assign(desk, { timesTaken: 0, hasCaret: false });
+  void insertion.insertDictated('Lost.');
+  await vi.advanceTimersByTimeAsync(15_000);
+  Object.assign(desk, { hasCaret: true, busyFor: 5000, touches: 1 });
   void insertion.insertDictated('Hello.');
   void insertion.insertDictated('There.');
   await vi.runAllTimersAsync();
