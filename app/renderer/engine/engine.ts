@@ -4,7 +4,6 @@ import type { TextKey } from '../../texts';
 import { createAnnouncer } from '../kit/announcer';
 import { ask } from '../kit/ask';
 import { type PutText, textAtCaret } from '../kit/caret';
-import { FIELDS } from '../kit/fields';
 import { murvoGuessUiLanguage, murvoT } from '../kit/i18n';
 import { reasonOf } from '../kit/reason';
 import { createRecords } from '../records';
@@ -37,9 +36,6 @@ export type Engine = ReturnType<typeof createEngine>;
 /** Long enough for the first screen to be there. */
 const WARM_UP_MS = 1000;
 
-const isWrittenIn = (field: Element | null | undefined) =>
-  field != null && ('value' in field ? field.value : field.textContent) !== '';
-
 /** The part of the page that owns the microphone and follows the main process, whatever is drawn over it. */
 export function createEngine(api: MurvoBridge, page: Document) {
   const root = page.documentElement;
@@ -70,6 +66,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
   function openRecords() {
     records.support.startSupportPolling();
     records.words.loadOnce();
+    records.notes.sendCutOff();
     home.restoreLastResult();
   }
   function applyState(next: StateSnapshot) {
@@ -125,10 +122,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     refreshMicList: microphones.refreshMicList,
     setHomeState,
     complain,
-    isInUse: () =>
-      panels.isBusy() ||
-      // A note saves itself, and is busy until then.
-      (panels.currentTab() !== 'notes' && page.hasFocus() && isWrittenIn(page.activeElement?.closest(FIELDS))),
+    isInUse: panels.needPage,
     reportRendererError: report,
   });
 

@@ -31,7 +31,7 @@ export function createPanels(report: Report) {
   let panelCameFrom: Panel | null = null;
   const leaving: Step[] = [];
   const entering: Step[] = [];
-  const busy: { panel: Panel; isBusy(): boolean; isWriting(): boolean }[] = [];
+  const busy: { panel: Panel; isBusy(): boolean; needsPage(): boolean }[] = [];
   const changed = createAnnouncer<[panel: Panel]>('panel');
 
   function guarded(steps: readonly Step[], place: string, panel: Panel, other: Panel) {
@@ -61,19 +61,16 @@ export function createPanels(report: Report) {
     /** The panel to go back to: what was open before, else the dictation. */
     cameFrom,
     /**
-     * Whether somebody is in the middle of something on this panel: an outage that ends doesn't take them away then. `isWriting`:
-     * of nothing that a page loaded anew would cost them.
+     * Whether somebody is in the middle of something on this panel: an outage that ends doesn't take them away then. `needsPage`:
+     * of something that a page loaded anew would cost them, wherever they are.
      */
-    busyWhile: (panel: Panel, isBusy: () => boolean, isWriting = () => false) =>
-      void busy.push({ panel, isBusy, isWriting }),
-    /** A page that is loaded anew would cost them something. */
-    isBusy: () => busy.some(({ isBusy }) => isBusy()),
+    busyWhile: (panel: Panel, isBusy: () => boolean, needsPage = () => false) =>
+      void busy.push({ panel, isBusy, needsPage }),
+    needPage: () => busy.some(({ needsPage }) => needsPage()),
     /** Where to go when the service is back. */
     afterOutage(): Panel {
       const before = cameFrom();
-      return busy.some(({ panel, isBusy, isWriting }) => panel === before && (isBusy() || isWriting()))
-        ? before
-        : 'dictate';
+      return busy.some(({ panel, isBusy }) => panel === before && isBusy()) ? before : 'dictate';
     },
     /** Runs with the panel that is left and the one that comes. */
     whenLeaving: (step: Step) => void leaving.push(step),

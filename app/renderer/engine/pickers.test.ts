@@ -4,6 +4,7 @@ import type { PublicSettings } from '../../shared/settings';
 import type { Person, Role } from '../../shared/words';
 import { createAsking } from '../records/asking';
 import { createDirectory, listIn, peopleIn, rolesIn } from '../records/directory';
+import { keptNowhere } from '../records/testing';
 import { createChoices } from './choices';
 import { createPickers, type PickersPorts } from './pickers';
 
@@ -22,11 +23,13 @@ function newPickers(api: Answers, settings: Partial<PublicSettings> = {}) {
   const unused = async () => refused;
   const rest = { create: unused, update: unused, remove: unused };
   const roles = createDirectory<Role>({
+    ...keptNowhere,
     ...rest,
     name: 'roles',
     load: async () => listIn(await ask(getRoles), rolesIn),
   });
   const people = createDirectory<Person>({
+    ...keptNowhere,
     ...rest,
     name: 'people',
     load: async () => listIn(await ask(getPersonas), peopleIn),

@@ -157,7 +157,7 @@ export function createSupportChat(engine: Engine) {
       read();
       return viewer.close;
     },
-    isBusy: support.isAttaching,
-    hasDraft: () => support.draft().trim() !== '',
+    isBusy: () => support.isAttaching() || support.draft().trim() !== '',
+    needsPage: support.isAttaching,
   };
 }

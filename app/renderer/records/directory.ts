@@ -1,13 +1,15 @@
 import type { Refusal } from '../../shared/channels/define';
 import type { NamedChoice } from '../../shared/records';
 import type { Person, Role } from '../../shared/words';
+import type { KeptHerePorts } from './kept-here';
 import { createTurns } from './turns';
+import { createUnsent } from './unsent';
 import { type Answer, createWhole } from './whole';
 
 /** Null: it was done, and the answer does not say which entries there are now. */
 type Changed<Item> = Promise<Answer<readonly Item[] | null>>;
 
-export interface DirectoryPorts<Item> {
+export interface DirectoryPorts<Item> extends KeptHerePorts {
   name: string;
   load(): Changed<Item>;
   create(name: string, note: string, preset: string): Changed<Item>;
@@ -29,7 +31,7 @@ export interface Composed {
 
 export type Saved<Item> = { ok: true; made?: Item } | (Refusal & { why?: 'unnamed' | 'full' });
 
-const newForm = (id: string | null = null, name = '', note = '') => ({ id, name, note, form: {} });
+const NEW: Composed = { id: null, name: '', note: '' };
 
 /** The service answers a full list this way. */
 const isLimitError = ({ status, message }: Refusal) => status === 422 && (!message || /limit/i.test(message));
@@ -62,8 +64,9 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
     return answer.ok ? { ok: true, value: answer.value ?? otherwise } : answer;
   }
   const list = createWhole<readonly Item[]>(ports.name, [], read);
-  /** `form` tells whether the same form is still open after a wait. */
-  let composed = newForm();
+  const unsent = createUnsent(`${ports.name}-form`, NEW, ports);
+  /** Tells whether the same form is still open after a wait. */
+  let forms = 0;
   const inTurn = createTurns();
   const creating = new Map<string, Promise<Saved<Item>>>();
   /** `next` is how the list should look now. */
@@ -74,7 +77,15 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
     const now = await read(next);
     return now.ok ? now : { ok: true, value: next };
   }
-  const edited = () => list.value().find(({ id }) => id === composed.id);
+  /** One that has gone meanwhile leaves its text, as a new one. */
+  function composed(): Composed {
+    const form = unsent.value();
+    return form.id === null || list.value().some(({ id }) => id === form.id) ? form : { ...form, id: null };
+  }
+  function open(form: Composed) {
+    forms++;
+    unsent.open(form);
+  }
 
   async function save(given: Composed, preset = ''): Promise<Saved<Item>> {
     const [id, name, note] = [given.id, given.name.trim(), given.note.trim()];
@@ -107,27 +118,25 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
     restore: list.restore,
     load: list.load,
 
-    /** Its `id` is null for a new entry. One that has gone meanwhile leaves its text, as a new one. */
-    composed: (): Composed => (composed.id === null || edited() ? composed : { ...composed, id: null }),
-    compose(typed: Partial<Pick<Composed, 'name' | 'note'>>) {
-      composed = { ...composed, ...typed };
-    },
+    /** Its `id` is null for a new entry. */
+    composed,
+    compose: (typed: Partial<Pick<Composed, 'name' | 'note'>>) => unsent.type({ ...unsent.value(), ...typed }),
     /** Null empties the form. */
     edit(id: string | null) {
       const item = list.value().find((other) => other.id === id);
-      composed = item ? newForm(item.id, item.name, item.note) : newForm();
+      open(item ? { id: item.id, name: item.name, note: item.note ?? '' } : NEW);
     },
     saveComposed(): Promise<Saved<Item>> {
-      const { form } = composed;
+      const form = forms;
       return inTurn('form', async () => {
         // Pressed twice: the first press has saved it all.
-        if (composed.form !== form) return { ok: true };
-        const sent = composed;
-        const answer = await save(edited() ? sent : { ...sent, id: null });
-        if (!answer.ok || composed.form !== form) return answer;
-        if (composed === sent) composed = newForm();
+        if (forms !== form) return { ok: true };
+        const sent = unsent.value();
+        const answer = await save(composed());
+        if (!answer.ok || forms !== form) return answer;
+        if (unsent.value() === sent) open(NEW);
         // What was typed since belongs to the same entry, also when that is only now there.
-        else if (answer.made) composed = { ...composed, id: answer.made.id };
+        else if (answer.made) unsent.type({ ...unsent.value(), id: answer.made.id });
         return answer;
       });
     },
@@ -142,7 +151,7 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
     },
 
     remove(id: string): Promise<Answer<readonly Item[]>> {
-      if (composed.id === id) composed = newForm();
+      if (unsent.value().id === id) open(NEW);
       return list.change({
         apply: (items) => items.filter((item) => item.id !== id),
         send: (next) => changed(next, ports.remove(id)),

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { HistoryEntry } from '../../shared/journal';
 import { ask } from '../kit/ask';
 import { createJournal, type JournalPorts } from './journal';
-import { answeredLater, bridge, REFUSED } from './testing';
+import { answeredLater, bridge, keptNowhere, REFUSED } from './testing';
 
 const entry = (id: string, final_text = id, more: Partial<HistoryEntry> = {}): HistoryEntry => ({
   id,
@@ -16,6 +16,7 @@ const list = (...items: HistoryEntry[]) => ({ ok: true, items });
 function newJournal(api: object, pinned: readonly string[] = []) {
   let pins = pinned;
   const journal = createJournal({
+    ...keptNowhere,
     api: bridge<JournalPorts['api']>(api),
     ask,
     pins: {

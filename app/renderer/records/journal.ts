@@ -3,10 +3,12 @@ import type { HistoryEntry } from '../../shared/journal';
 import type { RestyleRequest } from '../../shared/words';
 import { createAnnouncer } from '../kit/announcer';
 import { type Ask, NO_ANSWER } from './asking';
+import type { KeptHerePorts } from './kept-here';
 import { createLists } from './lists';
 import { createTurns } from './turns';
+import { createUnsent } from './unsent';
 
-export interface JournalPorts {
+export interface JournalPorts extends KeptHerePorts {
   api: Pick<
     MurvoBridge,
     'history' | 'historyMany' | 'searchHistory' | 'editHistory' | 'deleteHistoryItem' | 'clearHistory' | 'restyle'
@@ -38,7 +40,7 @@ export const hid = (id: string | null | undefined) => (id ?? '').replaceAll('-',
  * read, opened or refused in between; typing tells nobody, so whoever typed draws. A deletion shows at once in every list and is
  * undone by itself when it is refused.
  */
-export function createJournal({ api, ask, pins }: JournalPorts) {
+export function createJournal({ api, ask, pins, ...ports }: JournalPorts) {
   const lists = createLists<HistoryEntry>();
   const quick = lists.createList();
   const full = lists.createList();
@@ -53,16 +55,24 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
   let historyQuery = '';
   let historyLang: HistoryLang = 'all';
   let searchTimer: ReturnType<typeof setTimeout> | undefined;
-  /** By `hid`: what was typed or rewritten and not saved yet, and when. */
-  const unsaved = new Map<string, { text: string; at: number }>();
+  /** By `hid`: what was typed or rewritten and not saved yet. */
+  const unsaved = createUnsent<Readonly<Record<string, string>>>('corrections', {}, ports);
+  const typedAt = new Map<string, number>();
+  let saves = 0;
   const corrected = createAnnouncer<[id: string]>('a corrected dictation');
 
   const historyItems = () => quick.items() ?? [];
   const is = (id: string) => (entry: HistoryEntry) => hid(entry.id) === hid(id);
   const savedText = (entry: HistoryEntry) => entry.final_text || entry.raw_text || '';
-  const textOf = (entry: HistoryEntry) => unsaved.get(hid(entry.id))?.text ?? savedText(entry);
+  const textOf = (entry: HistoryEntry) => unsaved.value()[hid(entry.id)] ?? savedText(entry);
   const find = (id: string): HistoryEntry | undefined =>
     [hits, quick, full].flatMap((list) => list.items()?.find(is(id)) ?? [])[0];
+
+  const keep = (id: string, text: string) => unsaved.type({ ...unsaved.value(), [hid(id)]: text });
+  function drop(id: string) {
+    const { [hid(id)]: dropped, ...others } = unsaved.value();
+    if (dropped !== undefined) unsaved.type(others);
+  }
 
   async function loadHistory(): Promise<Awaited<ReturnType<MurvoBridge['history']>>> {
     const asked = lists.now();
@@ -158,27 +168,34 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
     textOf,
     /** None when what stands there is what the service has. An empty text is an edit too. */
     unsavedText(id: string): string | undefined {
-      const text = unsaved.get(hid(id))?.text;
+      const text = unsaved.value()[hid(id)];
       const entry = find(id);
       return entry && savedText(entry) === text ? undefined : text;
     },
     editText(id: string, text: string) {
-      unsaved.set(hid(id), { text, at: lists.now() });
+      typedAt.set(hid(id), lists.now());
+      const entry = find(id);
+      // A save on its way will put another text there.
+      if (saves === 0 && entry && savedText(entry) === text) drop(id);
+      else keep(id, text);
     },
 
     /** The service learns from it. What was typed while it was on its way waits for a save of its own. */
-    saveHistoryEdit: (id: string, text: string): ReturnType<MurvoBridge['editHistory']> =>
-      inTurn(hid(id), async () => {
+    saveHistoryEdit(id: string, text: string): ReturnType<MurvoBridge['editHistory']> {
+      saves++;
+      return inTurn(hid(id), async () => {
         const answer = await ask(() => api.editHistory(id, text));
+        saves--;
         if (!answer?.ok) return answer ?? NO_ANSWER;
         const isThis = is(id);
         const put = (entry: HistoryEntry) => (isThis(entry) ? { ...entry, final_text: text } : entry);
         lists.change(`text ${hid(id)}`, (items) => items.map(put)).done();
         corrected.tell(id);
-        if (unsaved.get(hid(id))?.text === text) unsaved.delete(hid(id));
+        if (unsaved.value()[hid(id)] === text) drop(id);
         changed.tell();
         return answer;
-      }),
+      });
+    },
 
     /** The service has another text of it. */
     onCorrected: corrected.hear,
@@ -196,8 +213,8 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
       const written = answer?.ok ? answer.text.trim() : '';
       const roleApplied = answer?.ok ? answer.roleApplied : null;
       if (!written) return { outcome: 'failed', roleApplied };
-      if ((unsaved.get(hid(entry.id))?.at ?? 0) > asked) return { outcome: 'typed', roleApplied };
-      unsaved.set(hid(entry.id), { text: written, at: asked });
+      if ((typedAt.get(hid(entry.id)) ?? 0) > asked) return { outcome: 'typed', roleApplied };
+      keep(entry.id, written);
       changed.tell();
       return { outcome: 'written', roleApplied };
     },
@@ -209,8 +226,10 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
       if (isPinned(id)) pins.savePins(pins.pinnedIds().filter((other) => other !== id));
       changed.tell();
       const answer = await inTurn(hid(id), () => ask(() => api.deleteHistoryItem(id)));
-      if (answer?.ok) deletion.done();
-      else deletion.takeBack();
+      if (answer?.ok) {
+        drop(id);
+        deletion.done();
+      } else deletion.takeBack();
       changed.tell();
       return answer ?? NO_ANSWER;
     },
@@ -218,6 +237,7 @@ export function createJournal({ api, ask, pins }: JournalPorts) {
     async clearHistory(): ReturnType<MurvoBridge['clearHistory']> {
       const answer = await ask(() => api.clearHistory());
       if (!answer?.ok) return answer ?? NO_ANSWER;
+      unsaved.type({});
       lists.change('all gone', () => []).done();
       hits.take(null, lists.now());
       pins.savePins([]);

@@ -7,7 +7,7 @@ import { createDictionary, type DictionaryPorts } from './dictionary';
 import { createJournal, type JournalPorts } from './journal';
 import { createNotes, type NotesPorts } from './notes';
 import { createProfile, type ProfilePorts } from './profile';
-import { bridge, REFUSED } from './testing';
+import { bridge, keptNowhere, REFUSED } from './testing';
 
 const SEEDS = Array.from({ length: 20 }, (_, seed) => seed + 1);
 const STEPS = 150;
@@ -148,6 +148,7 @@ it.each(SEEDS)('loses no correction in the journal, and brings no deleted entry 
     (id): HistoryEntry => ({ id, final_text: id, raw_text: 'said', created_at: '' }),
   );
   const journal = createJournal({
+    ...keptNowhere,
     api: bridge<JournalPorts['api']>({
       history: network.does(() => ({ ok: true, items: stored.slice(0, 4) })),
       historyMany: network.does(() => ({ ok: true, items: stored })),
@@ -229,6 +230,7 @@ it.each(SEEDS)('neither brings a word back nor takes one that was not refused (%
     ask,
   });
   const me = createProfile({
+    ...keptNowhere,
     api: bridge<ProfilePorts['api']>({
       getWritingProfile: network.does(() => ({ ok: true, body: profile })),
       saveWritingProfile: network.does((patch: Partial<WritingProfile>) => {

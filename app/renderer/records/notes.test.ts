@@ -76,7 +76,7 @@ it.each([
   const noteUpdate = vi.fn(async () => saved);
   const notesList = async () => list(note('a', standsThere));
   const after = newNotes({ notesList, noteUpdate, noteCreate }, stored);
-  await after.notes.loadNotes();
+  await after.notes.sendCutOff();
   await later(700);
   expect(after.titles()).toEqual(titles);
   expect(noteCreate.mock.calls.map(([body]) => body)).toEqual(made);

@@ -48,7 +48,7 @@ export const noteMatches = ({ title, body }: NoteText, query: string) =>
  * On arriving at a screen: `loadNotes()`; what is there already is drawn meanwhile, and again at each `onChange`. Every key press
  * in a note goes to `editNote`, and the note saves itself: after a pause, or at once with `flushNote` when a field or the screen
  * is left. Until a save of exactly that text has succeeded, no answer of the service replaces it; a failed one is tried again, and
- * `onSaveFailed` tells of the first failure. What a quit cuts off goes out after the next run's first `loadNotes()`. Typing tells
+ * `onSaveFailed` tells of the first failure. What a quit cuts off goes out with the next run's `sendCutOff()`. Typing tells
  * nobody, so whoever typed draws.
  */
 export function createNotes({ api, ask, ...ports }: NotesPorts) {
@@ -171,6 +171,10 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
     onChange: changed.hear,
     onSaveFailed: saveFailed.hear,
     loadNotes,
+    /** Nobody may open the notes for days, and other devices wait for the text. */
+    async sendCutOff(): Promise<void> {
+      if (!loaded && drafts.all().length > 0) await loadNotes();
+    },
 
     editNote,
     /** Of one note, or of any. */

@@ -3,9 +3,11 @@ import type { Refusal } from '../../shared/channels/define';
 import type { WritingProfile } from '../../shared/words';
 import { type Ask, NO_ANSWER } from './asking';
 import { holds } from './dictionary';
+import type { KeptHerePorts } from './kept-here';
+import { createUnsent } from './unsent';
 import { type Answer, createWhole } from './whole';
 
-export interface ProfilePorts {
+export interface ProfilePorts extends KeptHerePorts {
   api: Pick<MurvoBridge, 'getWritingProfile' | 'saveWritingProfile'>;
   ask: Ask;
 }
@@ -40,13 +42,13 @@ export const bannedPieces = (raw: string) =>
  * On arriving at a screen: `loadProfile()`. The field of the self-description holds `about()` and hands every key press to
  * `editAbout`; what was typed stays, whatever is read meanwhile, until `saveAbout` has it at the service.
  */
-export function createProfile({ api, ask }: ProfilePorts) {
+export function createProfile({ api, ask, ...ports }: ProfilePorts) {
   const profile = createWhole<WritingProfile>('writing profile', NOTHING, async () =>
     profileIn(await ask(() => api.getWritingProfile()), NOTHING),
   );
-  let typed: string | null = null;
+  const typed = createUnsent<string | null>('about', null, ports);
   let saves = 0;
-  const about = () => typed ?? profile.value().about;
+  const about = () => typed.value() ?? profile.value().about;
   const isAboutChanged = () => about() !== profile.value().about;
 
   /** Only its own half of the record goes out: the other may have been edited a moment ago. */
@@ -79,7 +81,7 @@ export function createProfile({ api, ask }: ProfilePorts) {
     isAboutChanged,
     editAbout(text: string) {
       // A save on its way will put another text there.
-      typed = text === profile.value().about && saves === 0 ? null : text;
+      typed.type(text === profile.value().about && saves === 0 ? null : text);
     },
     async saveAbout(): Promise<Answer<WritingProfile>> {
       const sent = about();
@@ -91,7 +93,7 @@ export function createProfile({ api, ask }: ProfilePorts) {
       });
       saves--;
       // The service has its own form of the text, but what was typed since stays.
-      if ((answer.ok && typed === sent) || (saves === 0 && !isAboutChanged())) typed = null;
+      if ((answer.ok && typed.value() === sent) || (saves === 0 && !isAboutChanged())) typed.type(null);
       profile.announce();
       return answer;
     },

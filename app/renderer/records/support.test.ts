@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { ask } from '../kit/ask';
 import { createSupport, type SupportPorts } from './support';
-import { answeredLater, bridge, REFUSED } from './testing';
+import { answeredLater, bridge, keptNowhere, REFUSED } from './testing';
 import { createUnsent } from './unsent';
 
 let isChatOpen: boolean;
@@ -24,7 +24,7 @@ function newSupport(api: object) {
     ask,
     isChatOpen: () => isChatOpen,
     isInSight: () => isInSight,
-    unsent: createUnsent('support', { email: () => '', storage: { getItem: () => null, setItem() {} } }),
+    unsent: createUnsent('support', '', keptNowhere),
   });
   return { support, asked };
 }

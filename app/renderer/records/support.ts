@@ -8,7 +8,7 @@ import type { Unsent } from './unsent';
 export interface SupportPorts {
   api: Pick<MurvoBridge, 'supportThread' | 'supportSend' | 'supportUnread' | 'supportPick' | 'supportUpload'>;
   ask: Ask;
-  unsent: Unsent;
+  unsent: Unsent<string>;
   /** The conversation is what the window shows. */
   isChatOpen(): boolean;
   /** Somebody can see the window. */
@@ -138,7 +138,7 @@ export function createSupport({ api, ask, unsent, isChatOpen, isInSight }: Suppo
       outgoing.flatMap(({ text, from }) => (messages.slice(from).some((one) => one.text === text) ? [] : text)),
     isLoaded: () => takenAt > 0,
     unread: () => unread,
-    draft: unsent.text,
+    draft: unsent.value,
     /** A file is being picked or sent; one at a time. */
     isAttaching: () => isAttaching,
     onThread: threadChanged.hear,
@@ -161,7 +161,7 @@ export function createSupport({ api, ask, unsent, isChatOpen, isInSight }: Suppo
     editDraft: unsent.type,
     /** The field is empty at once, and the message in sight. */
     async sendSupport(): Promise<Ended> {
-      const text = unsent.text().trim();
+      const text = unsent.value().trim();
       if (!text) return { ok: true };
       const message = { text, from: messages.length, sentAt: Number.POSITIVE_INFINITY };
       outgoing = [...outgoing, message];
@@ -170,7 +170,7 @@ export function createSupport({ api, ask, unsent, isChatOpen, isInSight }: Suppo
       message.sentAt = asked;
       if (!answer.ok) {
         outgoing = outgoing.filter((other) => other !== message);
-        const newer = unsent.text();
+        const newer = unsent.value();
         setDraft(newer ? `${text}\n${newer}` : text);
         return answer;
       }
@@ -188,10 +188,10 @@ export function createSupport({ api, ask, unsent, isChatOpen, isInSight }: Suppo
         const picked = await ask(() => api.supportPick());
         if (!picked?.ok) return picked?.cancelled ? null : { ...NO_ANSWER, ...picked };
         uploading();
-        const caption = unsent.text().trim();
+        const caption = unsent.value().trim();
         const sent = await ask(() => api.supportUpload(caption));
         if (!sent?.ok) return { ...NO_ANSWER, ...sent };
-        setDraft(withoutSent(unsent.text(), caption));
+        setDraft(withoutSent(unsent.value(), caption));
         await loadSupport();
         return { ok: true };
       } finally {

@@ -1,4 +1,5 @@
 import { vi } from 'vitest';
+import type { KeptHerePorts } from './kept-here';
 
 /** A method of the bridge whose answers the test gives, in the order it likes. */
 export function answeredLater<Reply>() {
@@ -15,6 +16,9 @@ export function answeredLater<Reply>() {
     },
   };
 }
+
+/** Nothing outlasts the test. */
+export const keptNowhere: KeptHerePorts = { email: () => '', storage: { getItem: () => null, setItem() {} } };
 
 export const settled = () => new Promise((resolve) => setTimeout(resolve));
 

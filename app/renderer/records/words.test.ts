@@ -6,7 +6,7 @@ import { createDictionary, type DictionaryPorts } from './dictionary';
 import { createDirectory } from './directory';
 import { createProfessions, type ProfessionsPorts } from './professions';
 import { createProfile, type ProfilePorts } from './profile';
-import { answeredLater, bridge, REFUSED } from './testing';
+import { answeredLater, bridge, keptNowhere, REFUSED } from './testing';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -87,6 +87,7 @@ it('keeps the typed self-description over reads and saves', async () => {
   const saving = answeredLater<object>();
   let about = 'old';
   const profile = createProfile({
+    ...keptNowhere,
     api: bridge<ProfilePorts['api']>({
       getWritingProfile: async () => ({ ok: true, body: { about, banned_words: [] } }),
       saveWritingProfile: saving.method,
@@ -113,6 +114,7 @@ it('saves no self-description over one that could not be read', async () => {
   const reading = answeredLater<object>();
   const saveWritingProfile = vi.fn(async () => ({ ok: true, body: {} }));
   const profile = createProfile({
+    ...keptNowhere,
     api: bridge<ProfilePorts['api']>({ getWritingProfile: reading.method, saveWritingProfile }),
     ask,
   });
@@ -129,6 +131,7 @@ it('tells of the form that the service gave the self-description, and keeps a te
   const saving = answeredLater<object>();
   const told = (about: string) => ({ ok: true, body: { about, banned_words: [] } });
   const profile = createProfile({
+    ...keptNowhere,
     api: bridge<ProfilePorts['api']>({ getWritingProfile: async () => told('old'), saveWritingProfile: saving.method }),
     ask,
   });
@@ -178,6 +181,7 @@ it('keeps in the form what was typed while its entry was saved', async () => {
   const creating = answeredLater<object>();
   const directory = createDirectory<Role>({
     ...bridge<Parameters<typeof createDirectory<Role>>[0]>({ create: creating.method }),
+    ...keptNowhere,
     name: 'roles',
     load: async () => ({ ok: true, value: roles }),
   });
@@ -208,7 +212,7 @@ it('keeps in the form what was typed while its entry was saved', async () => {
 it('reads the people again when a change is answered without them', async () => {
   let stored = [{ id: '1', name: 'Ada' }];
   const { people } = createRecords({
-    ...bridge<RecordsPorts>({}),
+    ...bridge<RecordsPorts>(keptNowhere),
     api: bridge<RecordsPorts['api']>({
       getPersonas: async () => ({ ok: true, body: { personas: stored } }),
       createPerson: async (name: string) => {
@@ -229,7 +233,7 @@ it('begins with the words of the last run, and stores none under another address
   let email = 'a@b.c';
   const refused = async () => REFUSED;
   const { words, dictionary, profile } = createRecords({
-    ...bridge<RecordsPorts>({}),
+    ...bridge<RecordsPorts>(keptNowhere),
     api: bridge<RecordsPorts['api']>({
       getDictionary: reading.method,
       getWritingProfile: refused,

@@ -4,6 +4,7 @@ import type { TextKey } from '../../texts';
 import type { Engine } from '../engine/engine';
 import { isInsideApp, type Panel } from '../engine/panels';
 import { ask } from '../kit/ask';
+import { FIELDS } from '../kit/fields';
 import { murvoPlural } from '../kit/i18n';
 import { createOwnerWatch } from '../kit/owner-watch';
 import { murvoEnhanceSelects, murvoRefreshSelect } from '../kit/select';
@@ -47,6 +48,9 @@ const addStyles = () =>
       });
     }),
   );
+
+const isWrittenIn = (field: Element | null | undefined) =>
+  field != null && ('value' in field ? field.value : field.textContent) !== '';
 
 /** The older window: the engine's own panels, for a look at them without the newer window. */
 export function mountSheet(engine: Engine): void {
@@ -253,14 +257,21 @@ export function mountSheet(engine: Engine): void {
     if (next !== 'settings') engine.hotkey.disarm();
   });
   for (const panel of ['support', 'voice'] as const) {
-    const { enter, isBusy } = visited[panel];
+    const { enter, isBusy, needsPage } = visited[panel];
     let leave = () => {};
     panels.whenEntering((shown) => {
       leave();
       leave = shown === panel ? enter() : () => {};
     });
-    panels.busyWhile(panel, isBusy, panel === 'support' ? visited.support.hasDraft : undefined);
+    panels.busyWhile(panel, isBusy, needsPage);
   }
+  // Most of what is typed into this window is kept nowhere else. A note saves itself.
+  panels.busyWhile(
+    'dictate',
+    () => false,
+    () =>
+      panels.currentTab() !== 'notes' && document.hasFocus() && isWrittenIn(document.activeElement?.closest(FIELDS)),
+  );
   const { startWaveLoop, stopWaveLoop } = engine.recording.waves;
   engine.activity.onScreenChange((onScreen) => (onScreen ? startWaveLoop() : stopWaveLoop()));
   startWaveLoop();

@@ -113,7 +113,8 @@ export function createYouPanel(sheet: Sheet) {
     persona.loadPersona();
     traits.loadTraits();
   });
-  panels.busyWhile('you', () => personaCard.isEdited() || phrase !== '' || traits.quiz() !== null);
+  const isEdited = () => personaCard.isEdited() || phrase !== '' || traits.quiz() !== null;
+  panels.busyWhile('you', isEdited, isEdited);
   style.onChange(redraw);
 
   return {

@@ -19,12 +19,12 @@ export interface ScreenParts {
    * going home. A field that has the focus is seen without this.
    */
   isBusy?(): boolean;
-  /** The same, but kept: a page that is loaded anew still has it. */
-  hasDraft?(): boolean;
+  /** Something that would end with the page. Typed text doesn't: see `records/unsent`. */
+  needsPage?(): boolean;
 }
 
 /** A screen of the signed-in window. It draws while it is on view, and again in a new language. */
-export function createScreen(u2: U2, name: Screen, { view, enter, leave, isBusy, hasDraft }: ScreenParts) {
+export function createScreen(u2: U2, name: Screen, { view, enter, leave, isBusy, needsPage }: ScreenParts) {
   let isShown = false;
   let isAsked = false;
   let ends: readonly End[] = [];
@@ -60,8 +60,8 @@ export function createScreen(u2: U2, name: Screen, { view, enter, leave, isBusy,
   };
   u2.engine.panels.busyWhile(
     panelOf(name),
-    () => isBusy?.() === true,
-    () => hasDraft?.() === true || isInField(),
+    () => isBusy?.() === true || isInField(),
+    () => needsPage?.() === true,
   );
   u2.on('ob', (shown) => void (shown && away()));
   u2.on('lang', draw);

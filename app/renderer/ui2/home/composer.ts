@@ -19,7 +19,7 @@ export interface ComposerPorts {
 /** Typing in place of speaking: the words go the way of a dictation. */
 export function createComposer(u2: U2, { home, redraw, pickers, stir }: ComposerPorts) {
   const { engine, ic, tr } = u2;
-  const { text, type } = engine.records.typed;
+  const { value: text, type } = engine.records.typed;
   let typing = false;
   let sending = false;
 

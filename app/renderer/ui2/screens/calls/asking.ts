@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
 import { ask } from '../../../kit/ask';
 import type { U2 } from '../../u2';
 
@@ -39,7 +40,7 @@ export const answerText = (a: string, note: string, saved: boolean) => (note && 
 /** The call's assistant: the bar to ask it, and its answers. */
 export function createAsking(u2: U2) {
   const { api, ic, toast, tr } = u2;
-  const { notes } = u2.engine.records;
+  const { notes, question: typed } = u2.engine.records;
   let count = 0;
 
   /** `id`: a kept call's; empty for the one that is going on. */
@@ -92,13 +93,14 @@ export function createAsking(u2: U2) {
       </section>`,
 
     askBar(id: string, ready: readonly Ready[], put: Put) {
+      const text = () => (typed.value().call === id ? typed.value().text : '');
       function submit(event: SubmitEvent) {
         event.preventDefault();
-        const field = (event.currentTarget as HTMLFormElement).querySelector('input');
-        if (!field) return;
-        askCall(id, field.value, put);
-        field.value = '';
+        const asked = text();
+        typed.type({ call: id, text: '' });
+        askCall(id, asked, put);
       }
+      const type = ({ target }: Event) => typed.type({ call: id, text: (target as HTMLInputElement).value });
       const invitation = tr('Спросите о звонке или скажите «запиши…»');
       return html`
         <form class="ask" @submit=${submit}>
@@ -109,7 +111,8 @@ export function createAsking(u2: U2) {
             )}
           </div>
           <label class="field">
-            <input maxlength="1000" dir="auto" placeholder=${invitation} aria-label=${invitation} />
+            <input maxlength="1000" dir="auto" placeholder=${invitation} aria-label=${invitation}
+              .value=${live(text())} @input=${type} />
             <button class="btn is-sm">${ic('sparkle', 'sm')}${tr('Спросить')}</button>
           </label>
         </form>`;

@@ -16,7 +16,7 @@ export const joinSupport: Join = (u2) => {
       </div>`,
     enter: () => [chat.enter(), u2.on('offline', (isAway) => void (isAway || chat.read()))],
     isBusy: chat.isBusy,
-    hasDraft: chat.hasDraft,
+    needsPage: chat.needsPage,
   });
   return {};
 };

@@ -19,6 +19,7 @@ export const joinVoiceMessages: Join = (u2) => {
       </div>`,
     enter: () => [messages.enter(), u2.on('offline', (isAway) => void (isAway || messages.read()))],
     isBusy: messages.isBusy,
+    needsPage: messages.needsPage,
   });
   return {};
 };
