@@ -141,3 +141,15 @@ test('draws while it listens, and nothing at rest', async ({ desktop, murvo }) =
   await input.press('Escape');
   await is(':not(.is-live)');
 });
+
+test('forgets what was typed with the account that is deleted', async ({ desktop, murvo }) => {
+  const { main, input } = await openHome(desktop, murvo);
+  await main.click('.aa');
+  await main.until('document.activeElement === document.querySelector(".comp textarea")');
+  await input.type('for nobody else');
+  await main.until('JSON.stringify(localStorage).includes("for nobody else")');
+  await main.evaluate('U2.show("settings")');
+  await main.click('#set-delete');
+  await main.click('#u2-confirm-yes');
+  await main.until('U2.engine.account.state()?.state === "auth" && !JSON.stringify(localStorage).includes("nobody")');
+});

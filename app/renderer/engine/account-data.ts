@@ -10,10 +10,13 @@ export interface AccountDataPorts {
   murvoConfirm(question: Question): Promise<boolean>;
   /** Words, people and dictations may all be new. */
   imported(): void;
+  email(): string;
+  /** The account with this address is no more. */
+  deleted(email: string): void;
 }
 
 /** What the service keeps about the person: taken out, brought in, deleted. A closed file dialog is never reported. */
-export function createAccountData({ api, text, showNotice, murvoConfirm, imported }: AccountDataPorts) {
+export function createAccountData({ api, text, showNotice, murvoConfirm, ...ports }: AccountDataPorts) {
   return {
     async exportAccount() {
       const answer = await ask(() => api.exportAccount());
@@ -35,7 +38,7 @@ export function createAccountData({ api, text, showNotice, murvoConfirm, importe
       } = answer.body;
       const counts = [words, edits, entries];
       showNotice(text('setImportDone').replace(/%(\d)\$d/g, (_all, place) => String(counts[Number(place) - 1] ?? 0)));
-      imported();
+      ports.imported();
     },
 
     async deleteAccount() {
@@ -45,8 +48,11 @@ export function createAccountData({ api, text, showNotice, murvoConfirm, importe
         confirm: text('setDeleteConfirm'),
       });
       if (!isMeant) return;
+      // By the time of the answer nobody is signed in.
+      const email = ports.email();
       const answer = await ask(() => api.deleteAccount());
-      if (!answer?.ok) showNotice(text('setDeleteFailed'), true);
+      if (answer?.ok) ports.deleted(email);
+      else showNotice(text('setDeleteFailed'), true);
     },
   };
 }

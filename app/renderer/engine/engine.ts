@@ -7,6 +7,7 @@ import { type PutText, textAtCaret } from '../kit/caret';
 import { murvoGuessUiLanguage, murvoT } from '../kit/i18n';
 import { reasonOf } from '../kit/reason';
 import { createRecords } from '../records';
+import { forgetKept } from '../records/kept-here';
 import { createAccount } from './account';
 import { createAccountData } from './account-data';
 import { createActivity } from './activity';
@@ -92,6 +93,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     saveSettings: (changed) => ask(() => api.saveSettings(changed)),
   });
   const { settings, saveSettings, onSetting } = account;
+  const email = () => account.state()?.email ?? '';
   const records = createRecords({
     api,
     pins: {
@@ -100,7 +102,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
     },
     isChatOpen: () => panels.currentTab() === 'support',
     isInSight,
-    email: () => account.state()?.email ?? '',
+    email,
     storage: localStorage,
     uiLang: language.uiLang,
     findText: (key) => murvoT(language.uiLang(), key),
@@ -157,6 +159,12 @@ export function createEngine(api: MurvoBridge, page: Document) {
     ...shown,
     murvoConfirm,
     imported: records.imported,
+    email,
+    deleted(address) {
+      forgetKept(address, localStorage);
+      // Nor does the page remember anything, should the same address be signed up again.
+      location.reload();
+    },
   });
 
   choices.onPick((list, value) => {

@@ -24,3 +24,8 @@ export function createKeptHere<Value>(name: string, first: Value, { email, stora
     },
   };
 }
+
+/** Whoever deletes their account leaves nothing here. */
+export function forgetKept(email: string, storage: Storage): void {
+  for (const key of Object.keys(storage)) if (key.endsWith(`.v1:${email}`)) storage.removeItem(key);
+}

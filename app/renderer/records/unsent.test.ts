@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { createRecords, type RecordsPorts } from '.';
+import { forgetKept } from './kept-here';
 import { bridge } from './testing';
 
 const ADA = 'ada@example.org';
@@ -13,9 +14,12 @@ const newStorage = (): Storage =>
     setItem(this: Record<string, string>, key: string, value: string) {
       this[key] = value;
     },
+    removeItem(this: Record<string, string>, key: string) {
+      delete this[key];
+    },
   });
 
-it('keeps what is typed anywhere for the page that comes after, and for its writer alone', () => {
+it('keeps what is typed anywhere for the page that comes after, for its writer alone, and not beyond the account', () => {
   const storage = newStorage();
   const pageOf = (email: string) =>
     createRecords({ ...bridge<RecordsPorts>({}), api: bridge({}), email: () => email, storage });
@@ -40,4 +44,7 @@ it('keeps what is typed anywhere for the page that comes after, and for its writ
   // A form that was only opened has nothing that anybody would miss.
   page.cardWords.open('As saved.');
   expect([page.cardWords.value(), pageOf(ADA).cardWords.value()]).toEqual(['As saved.', null]);
+
+  forgetKept(ADA, storage);
+  expect([Object.keys(storage), typed(pageOf(ADA))]).toEqual([[], nothing]);
 });
