@@ -40,11 +40,15 @@ export function pluralText(tables: TextTables, language: string, key: string, co
   return formFor(forms, language, count).replace('%1$d', String(count));
 }
 
+/** The page engine's tables for numbers take 5 MB, and small ones look alike in all languages of the program. */
+const numberText = (value: number, language: string) =>
+  Number.isInteger(value) && Math.abs(value) < 1000 ? String(value) : value.toLocaleString(language);
+
 /** Puts values into "%1", "%2" …, numbers as the language writes them; a placeholder without a value stays as written. */
 function fill(text: string, language: string, values: readonly unknown[]): string {
   return text.replace(/%(\d)/g, (placeholder, digit) => {
     const value = values[Number(digit) - 1] ?? placeholder;
-    return typeof value === 'number' ? value.toLocaleString(language) : String(value);
+    return typeof value === 'number' ? numberText(value, language) : String(value);
   });
 }
 
