@@ -204,7 +204,14 @@ private:
     static constexpr auto PICTURE = "application/x-qt-image";
 };
 
+QStringList Desktop::clipFormats() const {
+    if (clipboard) return clipboard->formats();
+    const QMimeData *data = QGuiApplication::clipboard()->mimeData();
+    return data ? data->formats() : QStringList();
+}
+
 void Desktop::writeClipboard(const QJsonObject &request, const QByteArray &bytes) {
+    if (request["onlyIfEmpty"].toBool() && !clipFormats().isEmpty()) return;
     Clip::timesTaken.clear();
     auto data = std::make_unique<Clip>();
     if (request.contains("text")) data->setText(request["text"].toString());
@@ -223,13 +230,11 @@ void Desktop::writeClipboard(const QJsonObject &request, const QByteArray &bytes
 void Desktop::readClipboard(const QJsonObject &request, const QByteArray &) {
     const QScopedValueRollback look(Clip::isOwnLook, true);
     const QString format = request["format"].toString();
-    if (clipboard) {
-        if (format.isEmpty()) return link.reply(request, QJsonArray::fromStringList(clipboard->formats()));
+    if (format.isEmpty()) return link.reply(request, QJsonArray::fromStringList(clipFormats()));
+    if (clipboard)
         return clipboard->read(format, [this, request](const QByteArray &bytes) { link.reply(request, {}, bytes); });
-    }
     const QMimeData *data = QGuiApplication::clipboard()->mimeData();
     if (!data) return link.reply(request, {});
-    if (format.isEmpty()) return link.reply(request, QJsonArray::fromStringList(data->formats()));
     if (format == "text/plain") return link.reply(request, {}, data->text().toUtf8());
     link.reply(request, {}, data->data(format));
 }

@@ -47,6 +47,7 @@ private:
     void tellProgram(const QJsonObject &, const QByteArray &);
 
     void fillMenu(QMenu &menu, const QJsonArray &items);
+    QStringList clipFormats() const;
     bool clipIsOurs() const;
     void watchDisplays();
     void watchPointer();

@@ -8,6 +8,7 @@ import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Shell, ShellWindow, WindowEvents, WindowOptions } from '../../app/shell/contract';
 import { createShell } from '../../app/shell/index';
+import { copied } from '../desktop/clipboard';
 import { createDesktop, type Desktop } from '../desktop/desktop';
 import { until } from '../desktop/until';
 
@@ -289,6 +290,19 @@ describe('a death', () => {
     expect(await run(pill, `return port.invoke('echo', 5)`)).toBe(5);
     await desktop.input.press('ctrl', 'F7');
     await until('the shortcut', () => pressed.mock.calls.length === 1);
+  });
+
+  it('of one host after the other leaves what was copied here on the clipboard', async () => {
+    // As the clipboard history does.
+    shell.clipboard.onCopied(() => void shell.clipboard.own().catch(() => null));
+    shell.clipboard.writeText('mine');
+    for (const host of ['first', 'second']) {
+      await until(`the clip in the ${host} host`, async () => (await copied(desktop.session)) === 'mine');
+      const isBack = next(main, 'page-loaded');
+      for (const id of hosts()) process.kill(id, 'SIGKILL');
+      await isBack;
+    }
+    expect(await copied(desktop.session)).toBe('mine');
   });
 
   it('of the program takes the host along, even while that one is starting', async () => {
