@@ -93,8 +93,8 @@ export function createRecords({ api, ...ports }: RecordsPorts) {
     /** One more word for the dictionary, and one that is never to be written. */
     newWord: createUnsent('new-word', '', ports),
     newBan: createUnsent('new-ban', '', ports),
-    /** What a call is to be asked. */
-    question: createUnsent('question', { call: '', text: '' }, ports),
+    /** What each call is to be asked, by its id. */
+    questions: createUnsent<Readonly<Record<string, string>>>('questions', {}, ports),
     /** The voice card while it is edited: the axes that were moved, and the person's own words. */
     cardAxes: createUnsent<Readonly<Record<string, number>> | null>('card-axes', null, ports),
     cardWords: createUnsent<string | null>('card-words', null, ports),

@@ -40,7 +40,7 @@ export const answerText = (a: string, note: string, saved: boolean) => (note && 
 /** The call's assistant: the bar to ask it, and its answers. */
 export function createAsking(u2: U2) {
   const { api, ic, toast, tr } = u2;
-  const { notes, question: typed } = u2.engine.records;
+  const { notes, questions } = u2.engine.records;
   let count = 0;
 
   /** `id`: a kept call's; empty for the one that is going on. */
@@ -93,14 +93,14 @@ export function createAsking(u2: U2) {
       </section>`,
 
     askBar(id: string, ready: readonly Ready[], put: Put) {
-      const text = () => (typed.value().call === id ? typed.value().text : '');
       function submit(event: SubmitEvent) {
         event.preventDefault();
-        const asked = text();
-        typed.type({ call: id, text: '' });
+        const { [id]: asked = '', ...others } = questions.value();
+        questions.type(others);
         askCall(id, asked, put);
       }
-      const type = ({ target }: Event) => typed.type({ call: id, text: (target as HTMLInputElement).value });
+      const type = ({ target }: Event) =>
+        questions.type({ ...questions.value(), [id]: (target as HTMLInputElement).value });
       const invitation = tr('Спросите о звонке или скажите «запиши…»');
       return html`
         <form class="ask" @submit=${submit}>
@@ -112,7 +112,7 @@ export function createAsking(u2: U2) {
           </div>
           <label class="field">
             <input maxlength="1000" dir="auto" placeholder=${invitation} aria-label=${invitation}
-              .value=${live(text())} @input=${type} />
+              .value=${live(questions.value()[id] ?? '')} @input=${type} />
             <button class="btn is-sm">${ic('sparkle', 'sm')}${tr('Спросить')}</button>
           </label>
         </form>`;
