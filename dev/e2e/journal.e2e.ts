@@ -31,12 +31,22 @@ test('finds, corrects and deletes a dictation by the keyboard alone, and loses n
   await input.press('ctrl', 'End');
   service.control.script({ path: '/v1/history/*/edit', status: 503, body: { detail: 'The journal is asleep.' } });
   await input.type(' Soon ');
-  await tab(5);
-  await focused('.redo-note button');
+  await tab(6);
+  await focused('.redo-note button:last-child');
   await press('Return');
   await toast('The journal is asleep.');
   await press('Return');
   await until('the correction', () => entry()?.final_text.endsWith(' Soon'));
+  await main.until('!document.querySelector(".redo-note button")');
+
+  // A key that was pressed by mistake costs nothing.
+  await focus('.drawer .final');
+  await input.press('ctrl', 'a');
+  await press('x');
+  await tab(5);
+  await press('Return');
+  await focused('.drawer .final');
+  expect(await main.evaluate('document.activeElement.textContent')).toBe(entry()?.final_text);
   await main.until('!document.querySelector(".redo-note button")');
 
   await press('Escape');

@@ -179,6 +179,8 @@ export function createJournal({ api, ask, pins, ...ports }: JournalPorts) {
       if (saves === 0 && entry && savedText(entry) === text) drop(id);
       else keep(id, text);
     },
+    /** What the service has stands there again. */
+    dropEdit: drop,
 
     /** The service learns from it. What was typed while it was on its way waits for a save of its own. */
     saveHistoryEdit(id: string, text: string): ReturnType<MurvoBridge['editHistory']> {

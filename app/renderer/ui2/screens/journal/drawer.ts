@@ -46,6 +46,14 @@ export function createDrawer(u2: U2, { act, rewrite, close, redraw }: DrawerPort
     redraw();
   }
 
+  function dropEdit(id: string, { currentTarget }: Event) {
+    const text = (currentTarget as Element).closest('.drawer')?.querySelector<HTMLElement>('.final');
+    journal.dropEdit(id);
+    rewrite.forget(id);
+    redraw();
+    text?.focus();
+  }
+
   function noteLine(id: string) {
     const unsaved = journal.unsavedText(id);
     const told = rewrite.told(id);
@@ -55,7 +63,9 @@ export function createDrawer(u2: U2, { act, rewrite, close, redraw }: DrawerPort
         ${told ?? (isChanged ? html`${ic('sparkle', 'sm')}<span class="grow">${tr('Текст изменён — сохраните, если он лучше')}</span>` : nothing)}
         ${
           isChanged
-            ? html`<button class="btn is-sm ${saving.has(id) ? 'is-busy' : ''}" @click=${() => save(id, unsaved)}>${tr('Сохранить')}</button>`
+            ? html`
+              <button class="btn is-sm is-quiet" @click=${(event: Event) => dropEdit(id, event)}>${tr('Отмена')}</button>
+              <button class="btn is-sm ${saving.has(id) ? 'is-busy' : ''}" @click=${() => save(id, unsaved)}>${tr('Сохранить')}</button>`
             : nothing
         }
       </p>`;
