@@ -56,7 +56,8 @@ const KEYCODES = { first: 8, last: 255 };
 const MODIFIERS = { first: 0xffe1, last: 0xffe4 };
 const CAPS_LOCK = 0xffe5;
 const CLIENT_MESSAGE = 33;
-const SUBSTRUCTURE_NOTIFY = 1 << 19;
+/** Qt answers to those that hear the first of them, GTK to the second. */
+const ANSWERS = (1 << 17) | (1 << 19);
 /** In fields of 64 bits. */
 const EVENT_LENGTH = 24;
 const MOST_NUMBERS = 64;
@@ -162,7 +163,7 @@ export function loadX11(): X11Library {
       const [kind = 0, ping = 0] = ['WM_PROTOCOLS', '_NET_WM_PING'].map((name) => Number(atom(display, name, 0)));
       if (!numbersOf(display, window, 'WM_PROTOCOLS').includes(ping)) return false;
       // There it answers.
-      selectInput(display, root(display), SUBSTRUCTURE_NOTIFY);
+      selectInput(display, root(display), ANSWERS);
       const message = new BigUint64Array(EVENT_LENGTH);
       message.set([CLIENT_MESSAGE, 0, 0, 0, window, kind, 32, ping, 0, window].map(BigInt));
       return sendEvent(display, window, 0, 0, message) !== 0;

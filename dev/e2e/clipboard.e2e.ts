@@ -6,6 +6,7 @@ import { expect, vi } from 'vitest';
 import { pause } from '../../app/core/pause';
 import { createClipboardReader } from '../../app/insertion/clip-host';
 import { createShellReader } from '../../app/insertion/clip-shell';
+import { createX11Input } from '../../app/platform/x11-input';
 import { copied, copy } from '../desktop/clipboard';
 import type { Editor } from '../desktop/editor';
 import { test } from '../desktop/testing';
@@ -122,6 +123,17 @@ test('programs that stand still get their texts, whoever looks at the clipboard 
   await until('the next text', terminal.text);
   expect([await editor.text(), await terminal.text()]).toEqual(['hello', 'next']);
   await until('the person’s own', async () => (await look()).join() === 'mine,selected');
+});
+
+test('windows tell when they have come to their keys, with Qt as with GTK', async ({ desktop, murvo }) => {
+  await murvo.start();
+  const editor = await desktop.openEditor();
+  vi.stubEnv('DISPLAY', desktop.session.environment.DISPLAY);
+  const { comesToKeys } = createX11Input();
+  for (const window of [editor.window, await desktop.input.findWindow('class', 'murvo')]) {
+    expect(await comesToKeys(Number(window))).toBe(true);
+  }
+  vi.unstubAllEnvs();
 });
 
 test('what is copied anywhere is in the history until it is forgotten', async ({ desktop, murvo }) => {
