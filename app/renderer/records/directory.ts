@@ -82,9 +82,12 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
     const form = unsent.value();
     return form.id === null || list.value().some(({ id }) => id === form.id) ? form : { ...form, id: null };
   }
-  function open(form: Composed) {
+  /** What was being written about somebody new when a known entry was opened. */
+  let aside = NEW;
+  function close() {
     forms++;
-    unsent.open(form);
+    unsent.type(aside);
+    aside = NEW;
   }
 
   async function save(given: Composed, preset = ''): Promise<Saved<Item>> {
@@ -121,10 +124,16 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
     /** Its `id` is null for a new entry. */
     composed,
     compose: (typed: Partial<Pick<Composed, 'name' | 'note'>>) => unsent.type({ ...unsent.value(), ...typed }),
-    /** Null empties the form. */
+    /** Null closes it, and empties the form of a new one. */
     edit(id: string | null) {
       const item = list.value().find((other) => other.id === id);
-      open(item ? { id: item.id, name: item.name, note: item.note ?? '' } : NEW);
+      const before = composed();
+      // Pressed once more, it keeps what was typed.
+      if (item && before.id === id) return;
+      if (before.id === null) aside = item ? before : NEW;
+      if (!item) return close();
+      forms++;
+      unsent.open({ id: item.id, name: item.name, note: item.note ?? '' });
     },
     saveComposed(): Promise<Saved<Item>> {
       const form = forms;
@@ -133,8 +142,9 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
         if (forms !== form) return { ok: true };
         const sent = unsent.value();
         const answer = await save(composed());
+        if (answer.ok && aside === sent) aside = NEW;
         if (!answer.ok || forms !== form) return answer;
-        if (unsent.value() === sent) open(NEW);
+        if (unsent.value() === sent) close();
         // What was typed since belongs to the same entry, also when that is only now there.
         else if (answer.made) unsent.type({ ...unsent.value(), id: answer.made.id });
         return answer;
@@ -151,7 +161,7 @@ export function createDirectory<Item extends NamedChoice & { preset?: string }>(
     },
 
     remove(id: string): Promise<Answer<readonly Item[]>> {
-      if (unsent.value().id === id) open(NEW);
+      if (unsent.value().id === id) close();
       return list.change({
         apply: (items) => items.filter((item) => item.id !== id),
         send: (next) => changed(next, ports.remove(id)),

@@ -196,6 +196,12 @@ it('keeps in the form what was typed while its entry was saved', async () => {
 
   directory.edit(null);
   directory.compose({ name: 'Nurse' });
+  // A look at another one.
+  directory.edit('1');
+  directory.compose({ note: 'shorter' });
+  directory.edit('1');
+  expect(directory.composed().note).toBe('shorter');
+  directory.edit(null);
   directory.saveComposed();
   await later();
   creating.answer(1, { ok: false, status: 422, message: 'The limit is 20' });
@@ -204,8 +210,10 @@ it('keeps in the form what was typed while its entry was saved', async () => {
 
   const presses = [directory.saveComposed(), directory.saveComposed()];
   await later();
+  directory.edit('1');
   creating.answer(2, { ok: true, value: [lawyer, { id: '2', name: 'Nurse' }] });
   expect((await Promise.all(presses)).map(({ ok }) => ok)).toEqual([true, true]);
+  directory.edit(null);
   expect([creating.method.mock.calls.length, directory.composed().name]).toEqual([3, '']);
 });
 
