@@ -18,7 +18,11 @@ import { shareRoom } from './shell/tidy';
 const program = path.dirname(fileURLToPath(import.meta.url));
 /** Node.js 22 and later count calls instead of instructions. */
 const hasInvocationCounts = Number.parseInt(process.versions.node, 10) >= 22;
-const RARELY_OPTIMISED = ['--invocation-count-for-maglev=12000', '--invocation-count-for-turbofan=90000'];
+const RARELY_OPTIMISED = [
+  '--invocation-count-for-maglev=12000',
+  '--invocation-count-for-turbofan=900000',
+  '--wasm-wrapper-tiering-budget=1000000000',
+];
 const REHEARSAL = '--rehearsal';
 const REHEARSES_WITHIN_MS = 60_000;
 
