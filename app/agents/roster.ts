@@ -22,17 +22,16 @@ interface ListedAgent extends AgentRecord {
 
 interface List extends Required<Omit<AgentsSnapshot, 'agents'>> {
   agents: readonly ListedAgent[];
-  /** When it was read. */
+  /** When it was read; 0 for never. */
   at: number;
 }
 
 export type Roster = ReturnType<typeof createRoster>;
 
 const FRESH_MS = 600_000;
-const NEVER = Number.NEGATIVE_INFINITY;
 const TIMEOUT_MS = 15_000;
 
-const UNREAD: List = { agents: [], enabled: null, callNames: false, murvoAgentId: null, available: null, at: NEVER };
+const UNREAD: List = { agents: [], enabled: null, callNames: false, murvoAgentId: null, available: null, at: 0 };
 
 function readAgent(found: Record<string, unknown>): ListedAgent {
   return {
@@ -61,7 +60,7 @@ export function createRoster({ logger, saved, callNames, request }: RosterPorts)
     try {
       answer = await request('GET', '/v1/agents', { timeoutMs: TIMEOUT_MS });
     } catch (failure) {
-      if (mine === accounts && isUnavailable(failure)) list = { ...list, available: false, at: performance.now() };
+      if (mine === accounts && isUnavailable(failure)) list = { ...list, available: false, at: Date.now() };
       logger.info(`agents: agents list not read (${statusOrReason(failure)})`);
       throw failure;
     }
@@ -77,7 +76,7 @@ export function createRoster({ logger, saved, callNames, request }: RosterPorts)
       callNames: served !== undefined && served !== null,
       murvoAgentId: textOf(murvo) || own?.id || null,
       available: true,
-      at: performance.now(),
+      at: Date.now(),
     };
     callNames.setServed(served);
     // A new topic may have been begun on another device.
@@ -100,20 +99,18 @@ export function createRoster({ logger, saved, callNames, request }: RosterPorts)
 
   return {
     refresh,
-    isOld: () => performance.now() - list.at > FRESH_MS,
+    isOld: () => Math.abs(Date.now() - list.at) > FRESH_MS,
     /** There is nobody to wait for: the service sends no dictation to an agent either. */
     isEmpty: () => list.available === false || (list.enabled === false && list.agents.length === 0),
     outdate(): void {
-      list = { ...list, at: NEVER };
+      list = { ...list, at: 0 };
     },
     unavailable(): void {
       list = { ...list, available: false };
     },
     /** The service has just sent a dictation to an agent, whatever the last list said. */
     provedWrong(): void {
-      if (list.available === false || list.enabled === false) {
-        list = { ...list, available: true, enabled: true, at: NEVER };
-      }
+      if (list.available === false || list.enabled === false) list = { ...list, available: true, enabled: true, at: 0 };
     },
     forget(): void {
       accounts += 1;

@@ -55,7 +55,7 @@ export function createLocalWords({ logger, userData, session, accountCall, apiCl
     /** Never fails. Nothing happens when they were asked for lately; `force` asks all the same. */
     async refresh(force = false): Promise<void> {
       const owner = session.owner();
-      const isRecent = asked.owner === owner && Date.now() - asked.at < REFRESH_MS;
+      const isRecent = asked.owner === owner && Math.abs(Date.now() - asked.at) < REFRESH_MS;
       if (!owner || (isRecent && !force)) return;
       const mine = { at: Date.now(), owner };
       asked = mine;
