@@ -106,7 +106,7 @@ export class PendingStore {
 
   /** It stays until the person asks for it to be sent. */
   leaveToPerson(id: string): void {
-    this.change(id, () => ({ forPerson: true, lastTriedAt: this.clock() }));
+    this.change(id, () => ({ forPerson: true }));
   }
 
   /** For want of a session. False: that was so before, and the answer is final. */
