@@ -128,7 +128,7 @@ static struct fuse_session *session;
 static sqfs_ll *tree;
 static char *folder;
 /// Started for a shortcut, only to leave word with the copy that runs.
-static bool is_messenger;
+static _Atomic bool is_messenger;
 
 /// The library knows nothing of threads: each has an archive of its own to read files from, and all else goes in turn.
 static _Thread_local sqfs archive;
@@ -169,7 +169,10 @@ static void begin_reading_ahead(void) {
 
 static void look_up(fuse_req_t request, fuse_ino_t parent, const char *name) {
     // No copy runs to leave word with, so this one opens windows of its own.
-    if (is_messenger && strcmp(name, "shell-host") == 0) is_messenger = false, begin_reading_ahead();
+    if (is_messenger && strcmp(name, "shell-host") == 0) {
+        is_messenger = false;
+        begin_reading_ahead();
+    }
     sqfs_ll_op_lookup(request, parent, name);
 }
 
