@@ -137,6 +137,8 @@ export function createClipboardCarrier(ports: CarrierPorts): ClipboardCarrier {
       if (mine !== texts) return 'taken';
       // The window host is coming back.
       if (!now) continue;
+      // The window's program has ended, and fetches nothing any more.
+      if (before.byWindow !== null && now.byWindow === null) return 'taken';
       const isFetched = (now.byWindow ?? now.times) > (before.byWindow ?? before.times);
       if (isFetched && isWithin(PASTE_DELAY_MS)) return 'taken';
       // Some windows fetch each clip once it is copied. One that stood still does so before it comes to its keys.

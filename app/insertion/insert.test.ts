@@ -43,6 +43,7 @@ function desktop({
     /** Whether the editor tells when it has come to the keys. */
     tells: true,
     hasCaret: true,
+    hasEnded: false,
     /** By the person or a tool, after our own last text. */
     copied: null as string | null,
     touches: 0,
@@ -77,8 +78,9 @@ function desktop({
   const clipboard = createClipboardCarrier({
     readClipboardText: async (withinMs) => (withinMs < desk.silentFor ? null : desk.clip),
     async timesTaken() {
-      const { timesTaken: byWindow, timesRead, clip, copied } = desk;
-      return byWindow === null ? null : { times: byWindow + timesRead, byWindow, isOurs: clip !== copied };
+      const { timesTaken, timesRead, hasEnded, clip, copied } = desk;
+      if (timesTaken === null) return null;
+      return { times: timesTaken + timesRead, byWindow: hasEnded ? null : timesTaken, isOurs: clip !== copied };
     },
     async readClip(withinMs) {
       if (holdMs) await pause(holdMs);
@@ -274,6 +276,17 @@ it('waits for a busy window also after a text that nobody has fetched', async ()
   void insertion.insertDictated('There.');
   await vi.runAllTimersAsync();
   expect(desk).toMatchObject({ editor: ['Hello.', ' There.'], clip: 'mine' });
+});
+
+it('brings the next text at once when a program that stood still has been ended', async () => {
+  const { desk, insertion } = desktop();
+  Object.assign(desk, { timesTaken: 0, busyFor: 60_000 });
+  void insertion.insertDictated('Lost.');
+  await vi.advanceTimersByTimeAsync(2000);
+  Object.assign(desk, { hasEnded: true, busyFor: 100, window: 2 });
+  void insertion.insertDictated('Hello.');
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(desk.editor).toEqual(['Hello.']);
 });
 
 it('brings the text after all when something else was pasted in its place', async () => {
