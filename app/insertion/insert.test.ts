@@ -42,6 +42,7 @@ function desktop({
     fetchesAtOnce: false,
     /** Whether the editor tells when it has come to the keys. */
     tells: true,
+    selection: 'selected',
     hasCaret: true,
     hasEnded: false,
     /** By the person or a tool, after our own last text. */
@@ -92,8 +93,10 @@ function desktop({
       if (lag) setTimeout(write, lag, content);
       else write(content);
     },
-    readSelection: async () => '',
-    writeSelection: async () => {},
+    readSelection: async () => desk.selection,
+    writeSelection: async (text) => {
+      desk.selection = text;
+    },
     settings: () => ({ restoreClipboard }),
     keysInUse: () => desk.held,
     comesToKeys: async () => {
@@ -305,6 +308,20 @@ it('brings a text once into a terminal that pastes the selection, whatever is co
   await copyAfter(40, 'newer')(desk);
   await vi.runAllTimersAsync();
   expect(desk.chords).toHaveLength(1);
+});
+
+it.each([
+  ['before two texts', {}, 'selected'],
+  ['between them', { selection: 'newer' }, 'newer'],
+])('gives back what was selected %s for a terminal', async (_name, meanwhile, last) => {
+  const { desk, insertion } = desktop();
+  desk.cls = 'XTerm';
+  void insertion.insert('one');
+  await vi.advanceTimersByTimeAsync(500);
+  Object.assign(desk, meanwhile);
+  void insertion.insert('two');
+  await vi.runAllTimersAsync();
+  expect(desk.selection).toBe(last);
 });
 
 it('does not go on bringing a text that some program changes each time', async () => {
