@@ -122,6 +122,18 @@ describe('a press', () => {
     expect(rig.pushes()).toEqual(['rec-start', 'rec-abort']);
   });
 
+  it('in our own window keeps its text there also when that begins anew for a lost microphone', async () => {
+    const renew = async () => {
+      rig.world.isInFront = false;
+    };
+    const ports = { lostSound: { isLost: async () => true, found() {}, renew } };
+    const rig = startDictation({ apiRequest: silence, given: { isInFront: true }, ports });
+    void rig.recording.beginRecording();
+    rig.requests['rec-empty']({ complaint: 'micNoDevice', mayBeginAnew: true });
+    await pass(100);
+    expect(rig.pushed.map(({ payload }) => payload)).toMatchObject([{ inWindow: true }, { inWindow: true }]);
+  });
+
   it('does not count from the microphone of a tap before it', async () => {
     const rig = start();
     void rig.recording.beginRecording();

@@ -208,8 +208,9 @@ export function createRecording(ports: RecordingPorts) {
     logger.info('recording started');
     pill.sendHud('recording');
     take.phase = 'recording';
-    const inWindow = mainWindow.window()?.hasKeyboard() === true;
-    mainWindow.send('rec-start', { at: Date.now(), serial: take.number, inWindow });
+    // One that has begun anew for this take gets the keyboard back a moment later.
+    take.inWindow ??= mainWindow.window()?.hasKeyboard() === true;
+    mainWindow.send('rec-start', { at: Date.now(), serial: take.number, inWindow: take.inWindow });
     armRecordCap(take);
     // All of it can take a moment, and the page should hear first.
     setImmediate(() => {

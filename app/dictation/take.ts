@@ -9,6 +9,8 @@ export interface Take {
   phase: 'opening' | 'recording' | 'handing over' | 'processing' | 'replying' | 'over';
   /** The page has really recorded something. */
   heard: boolean;
+  /** Murvo's own window had the keyboard at the key-down: the text stays there. */
+  inWindow?: boolean;
   /** No microphone could be opened, and the person has been told why. */
   hasComplained?: boolean;
   /** For those who keep it: on the clock that people set. All other times are on the steady one. */

@@ -22,7 +22,7 @@ import type { RecordingTrigger } from './recording';
 export const PASTED: PasteOutcome = { tried: true, ok: true, method: 'paste', app: { name: 'Editor', cls: 'editor' } };
 
 /** A window whose page loads when the test says so. */
-function fakeWindow() {
+function fakeWindow(hasKeyboard: () => boolean) {
   const listeners = new Map<string, Set<() => void>>();
   const on = (name: string, listener: () => void) => {
     const all = listeners.get(name) ?? new Set();
@@ -30,7 +30,7 @@ function fakeWindow() {
     return () => all.delete(listener);
   };
   return {
-    window: { on, hasKeyboard: () => false, isVisible: () => true, isMinimised: () => false } as unknown as ShellWindow,
+    window: { on, hasKeyboard, isVisible: () => true, isMinimised: () => false } as unknown as ShellWindow,
     emit: (name: keyof WindowEvents) => {
       for (const listener of [...(listeners.get(name) ?? [])]) listener();
     },
@@ -47,6 +47,8 @@ interface World {
   trigger: RecordingTrigger | null;
   /** The main window's page: there, away (no window at all) or dead. */
   page: 'ready' | 'loading' | 'none' | 'dead';
+  /** Whether the main window has the keyboard. */
+  isInFront: boolean;
   reachable: boolean;
   /** Only some lockers tell of it. */
   lock: 'open' | 'told' | 'silent';
@@ -72,6 +74,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
     isPillUnderHand: false,
     trigger: null,
     page: 'ready',
+    isInFront: false,
     reachable: true,
     lock: 'open',
     paste: PASTED,
@@ -88,7 +91,7 @@ export function startDictation({ apiRequest, userData, given, ports }: RigOption
   const keys = new Map<string, () => void>();
   const sounds: string[] = [];
   const shown = { last: null as LastDictation | null, window: 0 };
-  const { window, emit } = fakeWindow();
+  const { window, emit } = fakeWindow(() => world.isInFront);
   let pastedAt = 0;
   let tellLocked = () => {};
   let doneTimer: NodeJS.Timeout | undefined;
