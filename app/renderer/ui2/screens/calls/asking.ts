@@ -1,5 +1,6 @@
 import { html, nothing } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
+import type { CallQA } from '../../../../shared/calls';
 import { ask } from '../../../kit/ask';
 import type { U2 } from '../../u2';
 
@@ -36,6 +37,12 @@ export const KEPT_QUESTIONS: readonly Ready[] = [
 
 /** A note that nobody has saved is part of what there is to read. */
 export const answerText = (a: string, note: string, saved: boolean) => (note && !saved ? `${a}\n\n${note}` : a);
+
+/** One of a call's record. */
+export const keptQuestion = ({ q, a, note, saved = false }: CallQA, index: number): Question => ({
+  ...{ key: `h${index}`, q, note, saved },
+  a: answerText(a, note, saved),
+});
 
 /** The call's assistant: the bar to ask it, and its answers. */
 export function createAsking(u2: U2) {

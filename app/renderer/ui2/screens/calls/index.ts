@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html';
+import { ask } from '../../../kit/ask';
 import { createScreen } from '../../core/screen';
 import type { Join } from '../../u2';
 import { createAsking } from './asking';
@@ -154,7 +155,18 @@ export const joinCalls: Join<'callsHistory' | 'isInCall'> = (u2) => {
       feed.toEnd();
     }),
   );
-  state.refresh();
+  /** The page may have been loaded anew in the middle of a call. */
+  async function catchUp() {
+    await state.refresh();
+    if (!state.isOn()) return;
+    const now = (await ask(api.callsHistoryList))?.now;
+    const answer = now ? await ask(() => api.callsHistoryRead(now)) : null;
+    if (!answer?.ok) return;
+    lines.catchUp(answer.call);
+    feed.toEnd();
+    screen.redraw();
+  }
+  catchUp();
 
   return { callsHistory: { open: keptCall.open, load: kept.load }, isInCall: state.isOn };
 };

@@ -4,7 +4,7 @@ import { keyed } from 'lit-html/directives/keyed.js';
 import type { CallLine, CallRecord, CallSummary } from '../../../../shared/calls';
 import { ask } from '../../../kit/ask';
 import type { U2 } from '../../u2';
-import { answerText, type createAsking, KEPT_QUESTIONS, type Question } from './asking';
+import { type createAsking, KEPT_QUESTIONS, keptQuestion, type Question } from './asking';
 import { copyOfCall, hasSummary, mainTexts, nearestLine } from './call-text';
 import { createFacts } from './kept';
 import { assistantWords, positionLabel, reasonsOf } from './marks';
@@ -144,15 +144,7 @@ export function createKeptCall(u2: U2, { state, asking, reload, drop }: KeptCall
       </section>`;
   }
 
-  function questions({ id, qa = [] }: CallRecord) {
-    const kept = qa.map(
-      ({ q, a, note, saved = false }, index): Question => ({
-        ...{ key: `h${index}`, q, note, saved },
-        a: answerText(a, note, saved),
-      }),
-    );
-    return [...kept, ...(asked.get(id) ?? [])];
-  }
+  const questions = ({ id, qa = [] }: CallRecord) => [...qa.map(keptQuestion), ...(asked.get(id) ?? [])];
 
   /** A kept question that was saved by hand stays so as long as its call is open. */
   const putFor = (id: string) => (question: Question) => {

@@ -66,3 +66,13 @@ it('lets the oldest of a long call go, and takes nothing late for another call',
   expect(shown(lines)[0]).toBe('line 4');
   expect(shown(lines).slice(-5)).toEqual(['line 2000', 'qa1? ', 'another call', 'Ja.', 'Nein.']);
 });
+
+it('shows all of a call that was on before the page was, each line once', () => {
+  const lines = createLines();
+  lines.line(heard(3, 'line 3'));
+  const call = { id: 'now', started: '2027-01-01T10:00:00Z', ended: null, from: 'de', to: 'en', seconds: 4 };
+  const qa = [{ q: 'When', a: 'At ten.', note: '', at: [], asked: '2027-01-01T10:00:01.500Z' }];
+  lines.catchUp({ ...call, lines: [1, 2, 3].map((id) => ({ id, at: id, end: id + 1, text: `line ${id}` })), qa });
+  lines.trans({ id: 2, text: 'better' });
+  expect(shown(lines)).toEqual(['line 1', 'When? At ten.', 'better = line 2', 'line 3']);
+});

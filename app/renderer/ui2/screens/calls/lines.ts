@@ -1,5 +1,13 @@
-import type { CallLine, CallMark, CallReply, HeardLine, LineFix, LineTranslation } from '../../../../shared/calls';
-import type { Question } from './asking';
+import type {
+  CallLine,
+  CallMark,
+  CallRecord,
+  CallReply,
+  HeardLine,
+  LineFix,
+  LineTranslation,
+} from '../../../../shared/calls';
+import { keptQuestion, type Question } from './asking';
 
 /** A line of the call as the window shows it. */
 export interface ScreenLine {
@@ -19,7 +27,7 @@ export interface ScreenLine {
   /** The assistant's words on why it matters. */
   ai?: string | undefined;
   /** It was heard once more. */
-  fixed?: true;
+  fixed?: boolean | undefined;
 }
 
 /** Questions stand among the lines, where they were asked. */
@@ -73,6 +81,19 @@ export function createLines() {
     },
     clear() {
       items = [];
+    },
+    /** The call was on before this page was. What the page has heard of it already is newer. */
+    catchUp({ started, lines, qa = [] }: CallRecord) {
+      const said = lines.map(({ id, at, text, trans = '', mark = [], me, ai, fixed }) => ({
+        at,
+        item: { key: keyOf(id), session, at, text, trans, mark, me, ai, fixed, draft: false, transDraft: false },
+      }));
+      const asked = qa.map((one, index) => ({
+        at: (Date.parse(one.asked) - Date.parse(started)) / 1000,
+        item: keptQuestion(one, index),
+      }));
+      const missed = [...said, ...asked].sort((one, other) => one.at - other.at).map(({ item }) => item);
+      items = [...missed.filter(({ key }) => !items.some((item) => item.key === key)), ...items];
     },
 
     line({ id, at, text, draft, me, mark }: HeardLine) {
