@@ -340,7 +340,7 @@ export interface ClipboardContent {
 export interface TimesTaken {
   /** How often others have fetched what this program wrote last. */
   times: number;
-  /** How often the process of that window has. Null where none is named, or nobody can tell. */
+  /** How often the process of that window has. Null where none is named, it has ended, or nobody can tell. */
   byWindow: number | null;
   /** Nobody has copied since. */
   isOurs: boolean;
