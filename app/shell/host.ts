@@ -51,6 +51,8 @@ const ENGINE_SWITCHES = [
   '--disable-background-timer-throttling',
   // Asking for the microphones also looks for cameras, and a process of its own for that would start at nearly every key.
   '--enable-features=RunVideoCaptureServiceInBrowserProcess',
+  // What somebody types is on the disk a second later. Otherwise that takes up to a minute, which a crash would cost them.
+  '--enable-aggressive-domstorage-flushing',
   // For the tidying at rest.
   '--js-flags=--expose-gc',
   // It would start nothing, and take 10 MB.

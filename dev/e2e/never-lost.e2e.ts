@@ -13,7 +13,7 @@ const EMAIL = 'ada@example.org';
 
 const ready = (murvo: Murvo) => murvo.main.until('murvo.getState().then(({ state }) => state === "main")');
 
-test('killed while a recording goes out, the program sends it after its next start, once', async ({
+test('killed while a recording goes out, the program sends it after its next start, once, and has what was typed', async ({
   desktop,
   murvo,
   service,
@@ -24,16 +24,19 @@ test('killed while a recording goes out, the program sends it after its next sta
   service.control.script({ path: '/v1/dictate', hang: 'request' }, { path: '/v1/live/*', status: 409, times: 0 });
   await murvo.main.evaluate('murvo.requestToggle()');
   await murvo.waitForLog(/microphone live/);
+  await murvo.main.evaluate('U2.engine.records.typed.type("half a thought")');
   await desktop.sound.speak(SPEECH);
   await murvo.main.evaluate('murvo.requestToggle()');
   const [sent] = await service.control.waitFor('/v1/dictate', { timeoutMs: 20_000 });
-  await murvo.kill();
+  // As without power: the window host has no time to tidy up either.
+  await murvo.end();
 
   const journal = () => service.accounts.byEmail(EMAIL)?.history ?? [];
   expect(journal()).toEqual([]);
   service.control.reset();
   await murvo.start();
   await ready(murvo);
+  await murvo.main.until('U2.engine.records.typed.value() === "half a thought"');
   await until('the recording in the journal', () => journal().length > 0, { within: 30_000 });
   const [again] = service.control.find('/v1/dictate');
   const sound = (request: typeof sent) => request?.parts?.find(({ name }) => name === 'audio')?.sha256;
