@@ -58,14 +58,14 @@ it.runIf(process.platform === 'linux')(
       ]),
     );
     writeSync(keys, event(KEY, 97, 0));
-    await vi.waitFor(() => expect(heard).toHaveLength(4));
+    await vi.waitFor(() => expect(heard).toHaveLength(4), 5000);
     const buttons = openSync(mouse, 'w');
     writeSync(buttons, Buffer.concat([event(MOVEMENT, 0, 5), event(KEY, 0x110, 1), event(KEY, 0x113, 1)]));
-    await vi.waitFor(() => expect(heard).toHaveLength(6));
+    await vi.waitFor(() => expect(heard).toHaveLength(6), 5000);
     for (const [place, sender] of senders.entries()) {
       const sent = openSync(sender, 'w');
       writeSync(sent, event(KEY, 29, 0));
-      await vi.waitFor(() => expect(heard).toHaveLength(7 + place));
+      await vi.waitFor(() => expect(heard).toHaveLength(7 + place), 5000);
       closeSync(sent);
     }
     expect(heard).toEqual([

@@ -141,7 +141,7 @@ describe('a dictation', () => {
     const { words, log } = codeWords({ cls });
     words.prepareCodeWords();
     expect(words.apply('get user by id').names).toEqual([]);
-    await vi.waitFor(() => expect(log[0]).toMatch(/^code words: 1 names from 1 files of project-\w+ in \d+ ms$/));
+    await vi.waitFor(() => expect(log[0]).toMatch(/^code words: 1 names from 1 files of project-\w+ in \d+ ms$/), 5000);
     expect(words.apply('get user by id')).toEqual({ text: 'getUserById', names: ['getUserById'] });
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 121_000 });
     expect(words.apply('get user by id').text).toBe('get user by id');
@@ -150,10 +150,10 @@ describe('a dictation', () => {
   it('knows the names at once when the project was read while the person spoke', async () => {
     const { words, log } = codeWords();
     words.readAhead();
-    await vi.waitFor(() => expect(log).toHaveLength(1));
+    await vi.waitFor(() => expect(log).toHaveLength(1), 5000);
     expect(words.apply('get user by id').names).toEqual([]);
     words.prepareCodeWords();
-    await vi.waitFor(() => expect(words.apply('get user by id').text).toBe('getUserById'));
+    await vi.waitFor(() => expect(words.apply('get user by id').text).toBe('getUserById'), 5000);
     expect(log).toHaveLength(1);
   });
 

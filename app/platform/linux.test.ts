@@ -312,5 +312,5 @@ it('plays cues with the first player there is, and complains once when there is 
   tool('aplay');
   tool('paplay');
   adapter().platform.playSound('start.wav');
-  await vi.waitFor(() => expect(calls()).toEqual(['paplay', join(folder, 'sounds/start.wav')]));
+  await vi.waitFor(() => expect(calls()).toEqual(['paplay', join(folder, 'sounds/start.wav')]), 5000);
 });

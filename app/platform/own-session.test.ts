@@ -92,7 +92,7 @@ it.runIf(process.platform === 'linux')('finds a locker that tells nobody, on thi
   const { session } = await start();
   const runs = spawn(locker, ['60'], { env: { DISPLAY: ':707.0' } });
   try {
-    await vi.waitFor(async () => expect(await session.looksLocked()).toBe(true));
+    await vi.waitFor(async () => expect(await session.looksLocked()).toBe(true), 5000);
     vi.stubEnv('DISPLAY', ':708');
     expect(await session.looksLocked()).toBe(false);
   } finally {

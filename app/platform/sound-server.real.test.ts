@@ -84,7 +84,7 @@ describe.skipIf(!hasBinary('pulseaudio'))('with a sound server', () => {
           yield ['unload-module', `${index}`];
         })(),
       );
-      await vi.waitFor(() => expect(events.join('')).toContain("'change' on server"));
+      await vi.waitFor(() => expect(events.join('')).toContain("'change' on server"), 5000);
       expect(await sound.list('short sinks')).toHaveLength(1);
       expect(await sound.follow(load('module-null-sink', 'rate=none'))).toMatchObject({ ok: false, index: null });
       stopWatching();

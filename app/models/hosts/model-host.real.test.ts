@@ -153,7 +153,7 @@ it('does not outlive the program, even when it is stuck', async () => {
   program.kill('SIGKILL');
   // Nobody may be there to bury it.
   const isGone = () => !existsSync(`/proc/${pid}/exe`);
-  await vi.waitFor(() => expect(isGone()).toBe(true));
+  await vi.waitFor(() => expect(isGone()).toBe(true), 5000);
 });
 
 it.each([

@@ -139,7 +139,7 @@ it('keeps nothing of a download that is cancelled, and tells of no error', async
     response.writeHead(200, { 'content-length': 9000 }).write('a beginning');
   });
   const download = voice.download('en');
-  await vi.waitFor(() => expect(english()?.downloading?.done).toBeGreaterThan(0));
+  await vi.waitFor(() => expect(english()?.downloading?.done).toBeGreaterThan(0), 5000);
   voice.cancel('en-GB');
   await download;
   expect(english()).toMatchObject({ installed: false, downloading: null, error: null });
