@@ -3,7 +3,6 @@ import { quietly } from '../core/background';
 import { MAX_RECORD_MS, MIN_RECORD_MS } from '../core/constants';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
-import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
 import { steadyNow } from '../core/steady-clock';
 import type { AutoPaste } from '../insertion/auto-paste';
@@ -320,7 +319,8 @@ export function createRecording(ports: RecordingPorts) {
     // A page that is still busy with an earlier take has to stay.
     const isLost = mayBeginAnew && takes.handingOver().length === 0 && (await ports.lostSound.isLost());
     // The window host holds the clipboard for a text that is being pasted. One that waits for the keys is not there yet.
-    if (isLost) await Promise.race([until(() => ports.paste.busy() === 0, 20), pause(PASTED_WITHIN_MS)]);
+    const end = performance.now() + PASTED_WITHIN_MS;
+    if (isLost) await until(() => ports.paste.busy() === 0 || performance.now() > end, 20);
     if (takes.open() !== take) return;
     if (!isLost) {
       take.hasComplained = true;
