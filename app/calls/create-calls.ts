@@ -26,6 +26,8 @@ export function createCalls(ports: CallsPorts): Calls {
       folder: path.join(ports.userData, 'calls'),
       log: logger.info,
       isPrivate: () => settings.current().privateByDefault,
+      owner: ports.session.owner,
+      olderOf: () => settings.current().olderCallsOf,
     }),
   );
   const current = () => (shown?.isOn() ? shown : null);

@@ -10,6 +10,8 @@ export interface CallsLog {
   read(id: string): CallRecord | null;
   /** False only when the file could not be deleted. */
   remove(id: string): boolean;
+  /** All that are nobody else's. */
+  removeOwn(): void;
 }
 
 /** A call that this computer hears. */

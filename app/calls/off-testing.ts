@@ -36,7 +36,7 @@ export const callsOff: Calls = {
   callsSetTier: () => status,
   callsTier: () => null,
   callsTarget: () => '',
-  callsLog: () => ({ list: () => [], read: () => null, remove: () => true }),
+  callsLog: () => ({ list: () => [], read: () => null, remove: () => true, removeOwn() {} }),
   callsLogId: () => null,
   callsSummary: async () => ({ ok: false, error: 'gone' }),
   callsAsk: async () => ({ ok: false, error: 'failed' }),

@@ -155,6 +155,9 @@ export function createHistoryApps(ports: HistoryAppsPorts) {
   return {
     all: (): Record<string, HistoryEntry> => Object.fromEntries([...load()].filter(([, entry]) => isTheirs(entry))),
 
+    /** Everybody who has dictated on this computer. */
+    owners: () => new Set([...load().values()].flatMap(({ owner: of }) => (typeof of === 'string' ? [of] : []))),
+
     rememberHistoryApp(historyId: string | null | undefined, app: AppTag | null | undefined): void {
       if (!historyId || !app) return;
       write(historyId, app, Date.now());

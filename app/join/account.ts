@@ -42,11 +42,16 @@ export function joinAccount(made: Base, late: Late): AccountParts {
       end: () => late().dictation.recording.endRecording(),
     },
     stateSet(state) {
-      const { tray, pill, dictation, calls } = late();
+      const { tray, pill, dictation, calls, insertion } = late();
       tray.stateSet(state);
       pill.applyHudVisibility();
       dictation.handoff.agentsFollowState(state);
       calls.accountChanged();
+      // Several people may have kept calls here, and nobody can tell whose is whose: none of them loses any.
+      if (state === 'main' && settings().olderCallsOf.length === 0) {
+        const known = insertion.forMainWindow.historyApps.owners();
+        made.settings.keep('olderCallsOf', [...known.add(session.owner() ?? '')]);
+      }
     },
     signedOut() {
       late().dictation.handoff.agentsSignedOut();

@@ -41,6 +41,8 @@ export interface Settings {
   callsOwnVoice: number;
   callsMine: boolean;
   callsCloud: boolean;
+  /** Who used this computer when calls did not name their owner yet; see `ownerOf`. */
+  olderCallsOf: string[];
   apiBaseUrl: string;
   launchAtLogin: boolean;
   traitNudgeDismissedDay: string;
@@ -103,6 +105,7 @@ export const DEFAULT_SETTINGS: Readonly<Settings> = {
   callsOwnVoice: 0.3,
   callsMine: false,
   callsCloud: false,
+  olderCallsOf: [],
   apiBaseUrl: '',
   launchAtLogin: false,
   traitNudgeDismissedDay: '',
