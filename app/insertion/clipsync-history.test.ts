@@ -50,6 +50,7 @@ function start(service = createService(), options: { privateByDefault?: boolean;
     clipboard: '',
     stored: options.stored as Clip[] | undefined,
     token: 'token' as string | null,
+    owner: 'ada' as string | null,
   };
   const logger = { warn() {} };
   const history = createClipboardHistory({
@@ -58,7 +59,7 @@ function start(service = createService(), options: { privateByDefault?: boolean;
     platform: { id: 'linux' },
     userData,
     apiClient: service.api,
-    session: { token: () => state.token, owner: () => 'ada' },
+    session: { token: () => state.token, owner: () => state.owner },
     settings: () => state.settings,
     store: {
       loadClipboard: () => state.stored ?? [],
@@ -121,6 +122,32 @@ describe('the clipboard’s history', () => {
     state.token = 'token';
     await vi.advanceTimersByTimeAsync(1);
     expect(texts()).toEqual(['from the phone', 'yesterday']);
+  });
+
+  it('shows and forgets nobody else’s, and keeps them until they are back', async () => {
+    const { history, state, texts, copy, forget } = start(undefined, {
+      stored: [{ text: 'of an older version', at: 5 }],
+    });
+    history.startClipboardWatch();
+    await copy('ada’s');
+    state.owner = null;
+    expect(texts()).toEqual([]);
+    await copy('nobody’s');
+    state.owner = 'bob';
+    for (let count = 0; count < 20; count++) await copy(`bob’s ${count}`);
+    expect(texts()).toHaveLength(20);
+    expect(texts().at(-1)).toBe('bob’s 0');
+    await forget();
+    expect(texts()).toEqual([]);
+
+    const next = start(undefined, { stored: state.stored ?? [] });
+    next.state.owner = 'bob';
+    next.history.startClipboardWatch();
+    // It has been there since the last run.
+    await next.copy('ada’s');
+    expect(next.texts()).toEqual([]);
+    next.state.owner = 'ada';
+    expect(next.texts()).toEqual(['ada’s', 'of an older version']);
   });
 
   it('gives nothing away in private mode', async () => {

@@ -41,7 +41,8 @@ const TRAY_AFTER_MS = { live: 400, replaced: 20_000 };
 /** What the person has copied lately. The program's own writes are none of it. */
 export function createClipboardHistory(ports: ClipboardHistoryPorts) {
   const { store, background } = ports;
-  const clips: Clip[] = [];
+  /** Of everybody who was signed in here. */
+  let clips: Clip[] = [];
   const exchange = createClipExchange({
     ...ports,
     merge(incoming) {
@@ -67,14 +68,26 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     trayTimer = setTimeout(ports.tray.refresh, isLive ? TRAY_AFTER_MS.live : TRAY_AFTER_MS.replaced);
   }
 
-  function merge(incoming: readonly Clip[]): boolean {
-    const changed = mergeClips(clips, incoming, CLIPBOARD_HISTORY_MAX);
+  /** With those that name nobody: copied while nobody was signed in, or kept by an older version. */
+  const isTheirs = ({ owner }: Clip) => !owner || owner === ports.session.owner();
+  const theirClips = (): Clip[] => clips.filter(isTheirs);
+
+  function replaceTheirs(theirs: readonly Clip[]): void {
+    clips = [...theirs, ...clips.filter((clip) => !isTheirs(clip))];
     trayClipsLater();
+  }
+
+  /** From then on they all name whoever is signed in. */
+  function merge(incoming: readonly Clip[]): boolean {
+    const owner = ports.session.owner() ?? undefined;
+    const theirs = theirClips();
+    const changed = mergeClips(theirs, incoming, CLIPBOARD_HISTORY_MAX) || theirs.some((clip) => clip.owner !== owner);
+    replaceTheirs(theirs.map((clip) => ({ ...clip, owner })));
     return changed;
   }
 
   function persistClipboard(): void {
-    if (ports.settings().privateByDefault) store.forgetClipboard();
+    if (ports.settings().privateByDefault || clips.length === 0) store.forgetClipboard();
     else store.saveClipboard(clips);
   }
 
@@ -91,9 +104,11 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     const text = raw.trim();
     const own = isOwn(text);
     if (text === clipboardSeen) return;
+    // At the start it may still be what somebody else had copied.
+    const isLeft = clipboardSeen === null && clips.some((clip) => clip.text === text && !isTheirs(clip));
     clipboardSeen = text;
-    if (own) return;
-    if (!text || text.length > CLIP_TEXT_MAX || text === clips[0]?.text) return;
+    if (own || isLeft) return;
+    if (!text || text.length > CLIP_TEXT_MAX || text === theirClips()[0]?.text) return;
     merge([{ text, at: Date.now() }]);
     persistClipboard();
     background('clipboard', () => exchange.uploadClip(text));
@@ -128,7 +143,14 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
   /** With what other devices have copied, if the service tells soon; else that is there the next time. */
   async function recentClips(): Promise<readonly Clip[]> {
     await Promise.race([exchange.pullClipboard(), pause(PULL_PATIENCE_MS)]);
-    return clips;
+    return theirClips();
+  }
+
+  function forgetHere(): void {
+    replaceTheirs([]);
+    forgetting = true;
+    void look();
+    persistClipboard();
   }
 
   const requests: Pick<RequestHandlers, 'clipboard-recent' | 'clipboard-write' | 'clipboard-forget'> = {
@@ -138,12 +160,8 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
       return { ok: true };
     },
     'clipboard-forget': () => {
-      const newest = clips[0]?.at ?? 0;
-      clips.length = 0;
-      forgetting = true;
-      void look();
-      trayClipsLater();
-      store.forgetClipboard();
+      const newest = theirClips()[0]?.at ?? 0;
+      forgetHere();
       background('clipboard', () => exchange.forget(newest));
       return true;
     },
@@ -152,8 +170,9 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
   return {
     requests,
     copied,
-    clipboardHistory: (): readonly Clip[] => clips,
+    clipboardHistory: (): readonly Clip[] => theirClips(),
     recentClips,
+    forgetHere,
     persistClipboard,
 
     /** For what the program puts there for itself; a copy that the person asks for is an ordinary write. */
@@ -166,7 +185,7 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     /** With the clips of the last run. */
     startClipboardWatch(): void {
       if (clips.length === 0 && !ports.settings().privateByDefault) {
-        clips.push(...store.loadClipboard().slice(0, CLIPBOARD_HISTORY_MAX));
+        clips = store.loadClipboard();
         // The saved session is restored later in this same turn.
         setImmediate(() => background('clipboard', exchange.pullClipboard));
       }

@@ -152,7 +152,7 @@ it('signs out once the account is deleted', async () => {
   await rig.ask('account-delete');
   expect(rig.world.done).toEqual([]);
   await rig.ask('account-delete');
-  expect(rig.world.done).toEqual(['state auth']);
+  expect(rig.world.done).toEqual(['clips forgotten', 'state auth']);
 });
 
 it('forgets how the person writes in two steps, and not the second without the first', async () => {

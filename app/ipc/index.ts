@@ -16,7 +16,7 @@ import { createAccountRequest } from './account-request';
 import { type AgentPorts, agentHandlers, agentReports } from './agents';
 import { attachmentHandlers } from './attachment';
 import { type CallsPorts, callsHandlers } from './calls';
-import { dataHandlers } from './data';
+import { type DataPorts, dataHandlers } from './data';
 import type { AddDictionaryTerm } from './dictionary';
 import { type InsertionPorts, insertionHandlers } from './insertion';
 import { journalHandlers } from './journal';
@@ -36,6 +36,7 @@ export interface MainHandlerPorts
     Pick<CallsPorts, 'calls' | 'models' | 'recording' | 'warmLocal'>,
     Pick<WordsPorts, 'rolesChanged' | 'ownWordsChanged'>,
     Pick<WritingPorts, 'autoPaste'>,
+    Pick<DataPorts, 'forgetClips'>,
     Pick<VoiceMessagePorts, 'fetchSound' | 'voiceClips' | 'clipboard' | 'appIconImage'>,
     Omit<InsertionPorts, 'mainWindow' | 'mac' | 'displays' | 'openExternal'> {
   logger: Logger;

@@ -165,6 +165,7 @@ export async function startHandlers({ mac, downloads = '/nowhere', ...given }: G
       leave: async (text, write = (own: string) => note(`own clip ${own}`)) => write(text),
     },
     copy: async (text) => note(`copy ${text}`),
+    forgetClips: () => note('clips forgotten'),
     insert: async (text) => {
       note(`insert ${text}`);
       return { ok: true, method: 'xtest' };

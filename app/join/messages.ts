@@ -12,6 +12,7 @@ export function joinMessages(made: Omit<Program, 'messages'>): PageMessages {
     recording: dictation.recording,
     warmLocal: dictation.warmLocal,
     ...insertion.forMainWindow,
+    forgetClips: insertion.clips.forgetHere,
     rolesChanged: () => made.background('reading the roles for the tray', made.tray.refreshLists),
     appIconImage: made.icons.appIconImage,
     applyPillVisibility: made.pill.applyHudVisibility,
