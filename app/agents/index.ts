@@ -43,6 +43,7 @@ export interface AgentsPorts
       | 'whenQuiet'
       | 'isMuted'
       | 'setMuted'
+      | 'othersHear'
       | 'cancelListening'
     >,
     Pick<AgentVoicePorts, 'userData' | 'ensureRecorderWindow'>,

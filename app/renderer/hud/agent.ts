@@ -123,7 +123,8 @@ export function createAgentCard({ call, frame, words }: AgentPorts) {
   let pressed: AgentVerb | '' = '';
   const countdown = createCountdown(AGENT_MS, byId('agentBar'), () => void call('agent-dismiss'));
 
-  const restart = () => countdown.restart(Math.max(AGENT_MS, card?.muted ? card.text.length * MS_A_LETTER : 0));
+  const restart = () =>
+    countdown.restart(Math.max(AGENT_MS, card && !card.speaking ? card.text.length * MS_A_LETTER : 0));
 
   async function press(verb: AgentVerb, payload = {}): Promise<void> {
     const pressedFor = key;
