@@ -57,7 +57,7 @@ export const callsOff: Calls = {
     dub: false,
     dubReady: false,
     dubOn: false,
-    deaf: false,
+    error: '',
   }),
   callsLangLists: () => ({ from: [], to: [], now: { from: 'auto', to: '' } }),
   stop() {},

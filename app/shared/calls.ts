@@ -15,7 +15,7 @@ export interface CallVoiceStatus {
 export interface CallsStatus {
   on: boolean;
   recorder: string;
-  /** "", "not-supported", "no-recorder", "recorder-died" or "no-model". */
+  /** "", "not-supported", "no-recorder", "recorder-died", "no-model", "unheard", or why the service refuses to hear it. */
   error: string;
   seconds: number;
   waiting: number;

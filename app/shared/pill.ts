@@ -72,8 +72,8 @@ export interface PillCall {
   dub: boolean;
   dubReady: boolean;
   dubOn: boolean;
-  /** The call is on, and its sound does not come any more. */
-  deaf: boolean;
+  /** Why nothing of it is heard, as the window is told. */
+  error: string;
 }
 
 /** What each state adds to the message. */

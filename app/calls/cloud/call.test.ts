@@ -40,6 +40,8 @@ function start(hear: () => Promise<string>, language: Partial<CallLanguage> = {}
       logger: { info() {}, warn() {}, error() {} },
       callsTarget: () => 'ru',
       laneRecognize: async () => ({ text: await hear() }) as HeardSpeech,
+      pushState() {},
+      renewPill() {},
       cloudActive: () => true,
       canHearHere: () => true,
       client: {
@@ -160,10 +162,14 @@ it('loses no words while a service that alone can hear them is away for a moment
   calls.callsStart();
   await say(1, 6);
   expect(told('calls-line')).toMatchObject([{ id: 1, text: 'Guten Tag.' }]);
+  expect(told('calls-state').map(({ error }) => error)).toContain('unheard');
   // What it refuses for good is told at once.
   troubles.push(new ApiError(402, 'no more'));
   await say(1, 1);
   expect(told('calls-line').at(-1)).toMatchObject({ id: 2, text: '', failed: true });
+  expect([told('calls-state').at(-1)?.error, calls.callsHudInfo().error]).toEqual(['no more', 'no more']);
+  await say(1, 1);
+  expect([told('calls-state').at(-1)?.error, calls.callsHudInfo().error]).toEqual(['', '']);
 });
 
 it('waits for whoever the service has signed out in the middle of the call', async () => {

@@ -36,6 +36,8 @@ export interface CloudCall {
   lastLang(): string;
   /** Only the service can hear it, also when nobody is signed in for the moment. */
   isAlone(): boolean;
+  /** Why it does not: "unheard" while it can't be reached, or its own words; empty: it does. */
+  trouble(): string;
   /** A finished piece, put together with the sentence that it belongs to. Fails when the service did not hear it. */
   piece(piece: Piece): Promise<PieceLine<unknown>>;
   /** Sound of the call that has a line already, in a language that is known now. */

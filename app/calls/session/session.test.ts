@@ -93,10 +93,10 @@ it('tells on the screen that it hears nothing', async () => {
   calls.callsStart();
   await vi.advanceTimersByTimeAsync(0);
   const told = pill.length;
-  expect(calls.callsHudInfo().deaf).toBe(false);
+  expect(calls.callsHudInfo().error).toBe('');
   recorders[0]?.ended?.('parec is not on this computer', true);
   recorders[1]?.ended?.('pw-record is not on this computer', true);
-  expect([calls.callsHudInfo().deaf, pill.length]).toEqual([true, told + 1]);
+  expect([calls.callsHudInfo().error, pill.length]).toEqual(['no-recorder', told + 1]);
 });
 
 it('never mixes a call’s last words with those of the next one', async () => {

@@ -35,6 +35,12 @@ export function createStatus(ports: StatusPorts) {
   /** By whichever way the call goes. */
   const isTranslating = () => callsTarget() !== '' && (parts.cloud.cloudActive() || canTranslate());
 
+  /** Why nothing of the call is heard: a code, or the service's own words. */
+  function error(): string {
+    const run = shown();
+    return run?.capture.state().error || (run?.isOn() && run.cloud.trouble()) || '';
+  }
+
   return {
     canTranslate,
     isTranslating,
@@ -47,6 +53,7 @@ export function createStatus(ports: StatusPorts) {
       const theirs = replies.replyTheirs();
       return {
         ...(run?.capture.state() ?? silent),
+        error: error(),
         tier: ports.callsTier(),
         heardBy: earSwitch && ports.callsWhisperTier(),
         heardLang: earSwitch || (run?.language.settled() ?? ''),
@@ -85,7 +92,7 @@ export function createStatus(ports: StatusPorts) {
         dub: settings.current().callsDub,
         dubReady: isCloud || (voice.has && voice.installed === true && voice.espeak === true),
         dubOn: dubbing.dubOn(),
-        deaf: Boolean(shown()?.capture.state().error),
+        error: error(),
       };
     },
   };

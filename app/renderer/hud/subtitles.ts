@@ -8,6 +8,12 @@ import type { Words } from './words';
 
 const QUIET_MS = 8000;
 const LOST = 'Звук компьютера пропал — нажмите «Слушать звонок» ещё раз.';
+const QUIET: Partial<Record<string, string>> = {
+  '': 'Слушаю звонок',
+  'no-recorder': LOST,
+  'recorder-died': LOST,
+  unheard: 'Нет связи с Murvo',
+};
 
 export interface SubtitlePorts {
   call: Call;
@@ -16,7 +22,7 @@ export interface SubtitlePorts {
   openLanguages(): void;
 }
 
-type Pair = Partial<Pick<PillCall, 'from' | 'to' | 'translating' | 'dub' | 'dubReady' | 'deaf'>>;
+type Pair = Partial<Pick<PillCall, 'from' | 'to' | 'translating' | 'dub' | 'dubReady' | 'error'>>;
 
 interface Push {
   lines: readonly { id: string; orig: string; trans: string }[];
@@ -51,7 +57,7 @@ export function createSubtitles({ call, frame, words, openLanguages }: SubtitleP
   const small = byId('subSmall');
   const dub = byId('subDub');
   const pencil = document.createElement('canvas').getContext('2d');
-  const pair = { from: 'auto', to: '', translating: false, dub: false, dubReady: false };
+  const pair = { from: 'auto', to: '', translating: false, dub: false, dubReady: false, error: '' };
   let session: unknown;
   let isQuiet = true;
   let quietTimer = 0;
@@ -134,10 +140,12 @@ export function createSubtitles({ call, frame, words, openLanguages }: SubtitleP
 
   function renderPair(info?: Pair): void {
     if (info) {
-      const { from = 'auto', to = '', translating = false, dub = false, dubReady = false, deaf = false } = info;
-      Object.assign(pair, { from, to, translating, dub, dubReady });
-      words.label(byId('subQuiet'), deaf ? LOST : 'Слушаю звонок');
-      if (deaf) setQuiet(true);
+      const { from = 'auto', to = '', translating = false, dub = false, dubReady = false, error = '' } = info;
+      Object.assign(pair, { from, to, translating, dub, dubReady, error });
+      const quiet = QUIET[error] ?? error;
+      words.label(byId('subQuiet'), quiet);
+      // What the service has heard before is still being read.
+      if (quiet === LOST) setQuiet(true);
     }
     byId('subFrom').textContent = code(pair.from);
     byId('subTo').textContent = pair.to ? `→ ${code(pair.to)}` : '';

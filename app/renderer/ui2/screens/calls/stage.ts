@@ -7,6 +7,7 @@ const ERRORS: Partial<Record<string, string>> = {
   'no-recorder': 'Не получается слушать звук: на этом компьютере нет PulseAudio или PipeWire.',
   'recorder-died': 'Звук компьютера пропал — нажмите «Слушать звонок» ещё раз.',
   'no-model': 'Нужна модель на этом компьютере — откройте модели звонка.',
+  unheard: 'Нет связи с Murvo',
 };
 
 /** Where the subtitles will be: a picture of it at rest, one line during a call. */
@@ -37,7 +38,10 @@ export function createStage(u2: U2, state: CallsState) {
       </div>`;
   }
 
-  const error = () => (state.isSupported() ? ERRORS[state.status()?.error ?? ''] : ERRORS['not-supported']);
+  function error(): string | undefined {
+    const told = state.isSupported() ? state.status()?.error : 'not-supported';
+    return told && (ERRORS[told] ?? told);
+  }
 
   const isFree = () => !error() && !state.isOn();
 
