@@ -322,6 +322,15 @@ describe('an approval', () => {
     expect(rig.card()).toMatchObject({ phase: 'thinking', approval: { approvalId: 'p1' } });
   });
 
+  it('is asked for on a card that has failed, too', async () => {
+    const rig = await asked();
+    rig.relay.tell('turn.failed', { error: 'timeout' });
+    await pass();
+    rig.relay.tell('approval', question);
+    await pass();
+    expect(rig.card()).toMatchObject({ phase: 'failed', approval: { approvalId: 'p1' } });
+  });
+
   it.each([
     [new ApiError(410, 'over', { detail: { error: 'approval_expired' } }), 'approval_expired', null],
     [new Error('network error'), 'offline', { approvalId: 'p1' }],

@@ -46,10 +46,10 @@ describe('what the pill is told', () => {
 describe('the pill at rest', () => {
   const call = { ...callsOff, callsOnScreen: () => true };
 
-  function withCard(phase: string) {
+  function withCard(phase: string, behind: { phase: string } | null = null) {
     let card: { phase: string } | null = null;
     const act = () => {
-      card = null;
+      card = behind;
       return { ok: true as const };
     };
     const pill = startPill({ agents: { card: () => card, act }, calls: call });
@@ -67,6 +67,10 @@ describe('the pill at rest', () => {
     listening.sendHud('idle');
     expect(listening.shown()).toMatchObject({ state: 'calls', calls: { from: 'auto' } });
     expect(listening.hudLastState()).toBe('calls');
+
+    const covering = withCard('listening', { phase: 'answered' });
+    covering.sendHud('idle');
+    expect(covering.shown()?.state).toBe('agent');
   });
 
   it('leaves a card that listens alone while somebody speaks', () => {

@@ -68,10 +68,11 @@ export function createPillStates(ports: PillStatePorts) {
 
   /** What there is to see at rest. */
   function atRest(extra: object): [PillState, object] {
-    const card = ports.dictation.recordingActive() ? null : agents.card();
-    if (card && card.phase !== 'listening') return ['agent', extra];
-    // It waited for a recording that never came.
-    if (card) quietly(() => agents.act('dismiss', {}));
+    if (!ports.dictation.recordingActive()) {
+      // It waited for a recording that never came. Another one may have waited behind it.
+      if (agents.card()?.phase === 'listening') quietly(() => agents.act('dismiss', {}));
+      if (agents.card()) return ['agent', extra];
+    }
     return calls.callsOnScreen() ? ['calls', { ...extra, calls: calls.callsHudInfo() }] : ['idle', extra];
   }
 

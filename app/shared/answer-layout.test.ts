@@ -90,6 +90,9 @@ describe('while the answer is still coming', () => {
     ['Some **bold', 'Some bold'],
     ['a `b', 'a b'],
     ['a **b** *c', 'a **b** c'],
+    ['**a**, **b *c', '**a**, b c'],
+    ['* **a*', '* a'],
+    ['Some **', 'Some'],
     ['2 * 3', '2 * 3'],
     ['```\nSome **bold', '```\nSome **bold'],
   ])('draws %j as %j', (answer, shown) => {

@@ -206,25 +206,25 @@ export function spoken(text = ''): string {
   return lines.map(said).filter(Boolean).join(' ');
 }
 
-/** Where the last mark stands that nothing on its line closes yet. */
-function openMark(line: readonly string[]): { at: number; length: number } | null {
-  let open: { at: number; length: number } | null = null;
-  for (let at = 0; at < line.length; at++) {
-    if (line[at] === '\\' && '*_`[#'.includes(line[at + 1] ?? ' ')) at += 1;
+/** The line without the marks that nothing closes yet. */
+function withoutOpenMarks(line: readonly string[]): string {
+  let kept = '';
+  let next = 0;
+  for (let at = 0; at < line.length; at = next) {
+    const star = line[at] === '*' ? emphasis(line, at) : null;
+    next = at + (star?.length ?? 1);
+    if (line[at] === '\\' && '*_`[#'.includes(line[next] ?? ' ')) next += 1;
     else if (line[at] === '`') {
-      const end = line.indexOf('`', at + 1);
-      if (end < 0) return { at, length: 1 };
-      at = end;
-    } else if (line[at] === '*') {
-      const star = emphasis(line, at);
-      if (star?.opens && star.end < 0) open = { at, length: star.length };
-      at += (star?.length ?? 1) - 1;
-    }
+      next = line.indexOf('`', next) + 1;
+      if (next === 0) return kept + line.slice(at + 1).join('');
+    } else if (star && star.end >= 0) next = star.end + star.length;
+    else if (star?.opens) continue;
+    kept += line.slice(at, next).join('');
   }
-  return open;
+  return kept;
 }
 
-/** An answer that is still coming, without the mark that its last line has opened and not yet closed. */
+/** An answer that is still coming, without the marks that its last line has opened and not yet closed. */
 export function streamingText(text = ''): string {
   const whole = text.replaceAll('\r\n', '\n');
   const start = whole.lastIndexOf('\n') + 1;
@@ -234,11 +234,8 @@ export function streamingText(text = ''): string {
     .split('\n')
     .filter((line) => FENCE.test(line)).length;
   if (fences % 2 === 1 || FENCE.test(last)) return text;
-  const line = Array.from(last);
-  const open = openMark(line);
-  if (!open) return text;
-  line.splice(open.at, open.length);
-  return whole.slice(0, start) + line.join('');
+  // Marks at its end may open something, or be half of what closes it.
+  return whole.slice(0, start) + withoutOpenMarks(Array.from(last.replace(/[ \t*`]+$/, '')));
 }
 
 /** The blocks so far, and what of them may be read aloud: a last line may still turn into a list. */
