@@ -72,7 +72,7 @@ function launch(): void {
   const giveUp = async (failure: unknown) => {
     logger.error(failure instanceof Error ? failure.stack : failure);
     const language = Intl.DateTimeFormat().resolvedOptions().locale.slice(0, 2);
-    const { t } = createTexts(() => language, textsIn(path.join(program, 'texts')));
+    const { t } = createTexts(() => language, textsIn(path.join(program, 'texts'), logger));
     await notify(t('cannotStart'), reasonOf(failure)).catch(() => {});
     shell.app.exit(1);
   };

@@ -2,9 +2,9 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { PassThrough } from 'node:stream';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createBackground } from './background';
-import { createTexts } from './i18n';
+import { createTexts, textsIn } from './i18n';
 import { createLogger } from './logger';
 
 let folder: string;
@@ -63,6 +63,14 @@ it('looks texts up in the chosen language, then in English', () => {
   expect(texts.t('open')).toBe('Open');
   language = 'xx';
   expect(texts.t('open')).toBe('Open');
+});
+
+it('speaks English in place of a language whose file is damaged, and logs it once', () => {
+  writeFileSync(path.join(folder, 'en.json'), '{"open":"Open"}');
+  writeFileSync(path.join(folder, 'de.json'), '{"open":"Öff');
+  const warn = vi.fn();
+  const texts = createTexts(() => 'de', textsIn(folder, { warn }));
+  expect([texts.t('open'), texts.t('open'), warn.mock.calls.length]).toEqual(['Open', 'Open', 1]);
 });
 
 it('logs the failure of work that nobody awaits', async () => {

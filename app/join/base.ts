@@ -69,6 +69,6 @@ export function joinBase(launched: Launched, late: Late): Base {
     store,
     settings,
     tidyAtRest: createRest({ isBusy: () => late().pill.hudLastState() !== 'idle', tidy: shell.app.tidy }),
-    texts: createTexts(() => settings.current().uiLanguage, textsIn(path.join(program, 'texts'))),
+    texts: createTexts(() => settings.current().uiLanguage, textsIn(path.join(program, 'texts'), logger)),
   };
 }
