@@ -7,7 +7,7 @@ import { createUnsent } from './unsent';
 let isChatOpen: boolean;
 let isInSight: boolean;
 
-function newSupport(api: object) {
+function newSupport(api: object, kept = keptNowhere) {
   const asked = { thread: 0, unread: 0 };
   const support = createSupport({
     api: bridge<SupportPorts['api']>({
@@ -24,7 +24,8 @@ function newSupport(api: object) {
     ask,
     isChatOpen: () => isChatOpen,
     isInSight: () => isInSight,
-    unsent: createUnsent('support', '', keptNowhere),
+    unsent: createUnsent('support', '', kept),
+    onWay: createUnsent('support-sent', [], kept),
   });
   return { support, asked };
 }
@@ -106,6 +107,38 @@ it('shows a message from the key press on, once, whichever read has it first', a
   reading.answer(2, REFUSED);
   await later();
   expect(seen()).toEqual([2, []]);
+});
+
+it.each([
+  ['has not come', ['Hello'], 'Hello\nAnd more'],
+  ['has come', ['Hello', 'Hello'], 'And more'],
+])('puts a message that a quit cut off back into the field only when it %s', async (_case, texts, draft) => {
+  const storage = new Map<string, string>();
+  const kept = {
+    email: () => '',
+    storage: {
+      getItem: (key: string) => storage.get(key) ?? null,
+      setItem: (key: string, to: string) => void storage.set(key, to),
+    },
+  };
+  let thread = ['Hello'];
+  const api = {
+    supportThread: async () => ({ ok: true, body: { messages: thread.map((text) => ({ text })) } }),
+    supportSend: () => new Promise(() => {}),
+  };
+  const before = newSupport(api, kept).support;
+  await before.openSupport();
+  before.editDraft('Hello');
+  before.sendSupport();
+  before.editDraft('And more');
+  await before.openSupport();
+  expect(before.draft()).toBe('And more');
+
+  thread = texts;
+  const { support } = newSupport(api, kept);
+  await support.openSupport();
+  await support.openSupport();
+  expect(support.draft()).toBe(draft);
 });
 
 it('leaves in the field what could not be sent, and what was typed meanwhile', async () => {
