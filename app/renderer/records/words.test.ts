@@ -179,8 +179,9 @@ it('saves quick picks of professions together, and goes back to before the first
 it('keeps in the form what was typed while its entry was saved', async () => {
   const roles: Role[] = [];
   const creating = answeredLater<object>();
+  const renaming = answeredLater<object>();
   const directory = createDirectory<Role>({
-    ...bridge<Parameters<typeof createDirectory<Role>>[0]>({ create: creating.method }),
+    ...bridge<Parameters<typeof createDirectory<Role>>[0]>({ create: creating.method, update: renaming.method }),
     ...keptNowhere,
     name: 'roles',
     load: async () => ({ ok: true, value: roles }),
@@ -215,6 +216,22 @@ it('keeps in the form what was typed while its entry was saved', async () => {
   expect((await Promise.all(presses)).map(({ ok }) => ok)).toEqual([true, true]);
   directory.edit(null);
   expect([creating.method.mock.calls.length, directory.composed().name]).toEqual([3, '']);
+
+  // Meanwhile a phone has added one.
+  directory.edit('1');
+  directory.compose({ name: 'Judge' });
+  const renamed = directory.saveComposed();
+  directory.compose({ note: 'stern' });
+  await later();
+  renaming.answer(0, {
+    ok: true,
+    value: [
+      { id: '1', name: 'Judge' },
+      { id: '3', name: 'Cook' },
+    ],
+  });
+  await renamed;
+  expect(directory.composed()).toMatchObject({ id: '1', name: 'Judge', note: 'stern' });
 });
 
 it('reads the people again when a change is answered without them', async () => {
