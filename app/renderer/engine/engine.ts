@@ -7,7 +7,7 @@ import { type PutText, textAtCaret } from '../kit/caret';
 import { murvoGuessUiLanguage, murvoT } from '../kit/i18n';
 import { reasonOf } from '../kit/reason';
 import { createRecords } from '../records';
-import { forgetKept } from '../records/kept-here';
+import { emptyForms, forgetKept } from '../records/kept-here';
 import { createAccount } from './account';
 import { createAccountData } from './account-data';
 import { createActivity } from './activity';
@@ -94,6 +94,7 @@ export function createEngine(api: MurvoBridge, page: Document) {
   });
   const { settings, saveSettings, onSetting } = account;
   const email = () => account.state()?.email ?? '';
+  emptyForms(api.run, localStorage);
   const records = createRecords({
     api,
     pins: {

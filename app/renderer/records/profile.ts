@@ -83,8 +83,6 @@ export function createProfile({ api, ask, ...ports }: ProfilePorts) {
       // A save on its way will put another text there.
       typed.type(text === profile.value().about && saves === 0 ? null : text);
     },
-    /** What the service has stands there again. */
-    dropAbout: () => typed.type(null),
     async saveAbout(): Promise<Answer<WritingProfile>> {
       const sent = about();
       if (!isAboutChanged()) return { ok: true, value: profile.value() };

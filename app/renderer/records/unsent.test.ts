@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { createRecords, type RecordsPorts } from '.';
-import { forgetKept } from './kept-here';
+import { emptyForms, forgetKept } from './kept-here';
 import { bridge } from './testing';
 
 const ADA = 'ada@example.org';
@@ -19,32 +19,42 @@ const newStorage = (): Storage =>
     },
   });
 
-it('keeps what is typed anywhere for the page that comes after, for its writer alone, and not beyond the account', () => {
+it('keeps what is typed anywhere for the page that comes after, for its writer alone, and forms for this run alone', () => {
   const storage = newStorage();
-  const pageOf = (email: string) =>
-    createRecords({ ...bridge<RecordsPorts>({}), api: bridge({}), email: () => email, storage });
-  const typed = ({ people, roles, profile, journal, typed, toSay, support, cardWords }: ReturnType<typeof pageOf>) => [
-    ...[people.composed().name, roles.composed().name, profile.about(), journal.unsavedText('a')],
-    ...[typed.value(), toSay.value(), support.draft(), cardWords.value()],
+  const pageOf = (email: string, run = 'first') => {
+    emptyForms(run, storage);
+    return createRecords({ ...bridge<RecordsPorts>({ storage }), api: bridge({}), email: () => email });
+  };
+  type Page = ReturnType<typeof pageOf>;
+  const texts = ({ typed, toSay, newWord, newBan, cardWords }: Page) => [typed, toSay, newWord, newBan, cardWords];
+  const typed = (page: Page) => [
+    ...[page.people.composed().name, page.roles.composed().name, page.profile.about(), page.journal.unsavedText('a')],
+    ...[page.support.draft(), page.questions.value().a, page.cardAxes.value()?.a],
+    ...texts(page).map(({ value }) => value()),
   ];
   const nothing = typed(pageOf(ADA));
+
+  // An earlier version kept it by the address as it was typed.
+  storage.setItem('murvo.typed.v1:Ada@example.org', '"Rolls."');
+  expect(pageOf('Ada@example.org').typed.value()).toBe('Rolls.');
 
   const page = pageOf(ADA);
   page.people.compose({ name: 'Max' });
   page.roles.compose({ name: 'Baker' });
   page.profile.editAbout('I bake.');
   page.journal.editText('a', 'Bread.');
-  page.typed.type('Rolls.');
-  page.toSay.type('Cakes.');
   page.support.editDraft('Help.');
-  page.cardWords.type('Short.');
-  const all = ['Max', 'Baker', 'I bake.', 'Bread.', 'Rolls.', 'Cakes.', 'Help.', 'Short.'];
-  expect([typed(pageOf(ADA)), typed(pageOf('max@example.org'))]).toEqual([all, nothing]);
+  page.questions.type({ a: 'When?' });
+  page.cardAxes.type({ a: 1 });
+  for (const { type } of texts(page)) type('Cakes.');
+  const all = ['Max', 'Baker', 'I bake.', 'Bread.', 'Help.', 'When?', 1, ...texts(page).map(() => 'Cakes.')];
+  expect([typed(pageOf('ADA@example.org')), typed(pageOf('max@example.org'))]).toEqual([all, nothing]);
 
   // A form that was only opened has nothing that anybody would miss.
   page.cardWords.open('As saved.');
   expect([page.cardWords.value(), pageOf(ADA).cardWords.value()]).toEqual(['As saved.', null]);
 
+  expect(typed(pageOf(ADA, 'second')).filter(Boolean)).toEqual(['Help.', 'Cakes.']);
   forgetKept(ADA, storage);
-  expect([Object.keys(storage), typed(pageOf(ADA))]).toEqual([[], nothing]);
+  expect(typed(pageOf(ADA, 'second'))).toEqual(nothing);
 });

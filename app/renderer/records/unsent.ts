@@ -7,7 +7,7 @@ export interface Unsent<Value> {
   type(value: Value): void;
 }
 
-/** What somebody is still typing. A page that is loaded anew must not cost it, nor a quit. */
+/** What somebody is still typing. A page that is loaded anew must not cost it, nor a quit unless it is one of the forms. */
 export function createUnsent<Value>(name: string, nothing: Value, ports: KeptHerePorts): Unsent<Value> {
   const { read, write } = createKeptHere(name, nothing, ports);
   let shown: { to: string; value: Value } | null = null;

@@ -54,12 +54,6 @@ export const joinVoice: Join = (u2) => {
     redraw();
   }
 
-  function dropAxes() {
-    cardAxes.open(null);
-    screen.draw();
-    document.querySelector<HTMLElement>('#card-edit')?.focus();
-  }
-
   function editSelf(text: string | null) {
     cardWords.open(text);
     screen.draw();
@@ -150,7 +144,6 @@ export const joinVoice: Join = (u2) => {
                 <button id="card-edit" class="btn ${moved ? 'say' : 'is-quiet'}" @click=${editAxes}>
                   ${ic(moved ? 'check' : 'pen')}${tr(moved ? 'Готово' : 'Изменить')}
                 </button>
-                ${moved ? html`<button class="btn is-quiet" @click=${dropAxes}>${tr('Отмена')}</button>` : nothing}
                 <button id="card-delete" class="btn is-lost" @click=${deleteCard}>${tr('Удалить карточку')}</button>
               </footer>`
             : nothing

@@ -81,12 +81,6 @@ export const joinWords: Join = (u2) => {
     else complain(answer, retry());
   }
 
-  function dropAbout() {
-    profile.dropAbout();
-    draw();
-    document.querySelector<HTMLElement>('#about-in')?.focus();
-  }
-
   const peopleView = createDirectoryView<Person>(u2, {
     entries: people,
     draw,
@@ -214,11 +208,7 @@ export const joinWords: Join = (u2) => {
       </div>
       ${
         profile.isAboutChanged() && !profile.isOutdated()
-          ? html`
-            <div class="acts">
-              <button class="btn is-sm is-quiet" @click=${dropAbout}>${tr('Отмена')}</button>
-              <button id="about-save" class="btn is-sm say ${isSavingAbout ? 'is-busy' : ''}" @click=${saveAbout}>${tr('Сохранить')}</button>
-            </div>`
+          ? html`<div class="acts"><button id="about-save" class="btn is-sm say ${isSavingAbout ? 'is-busy' : ''}" @click=${saveAbout}>${tr('Сохранить')}</button></div>`
           : nothing
       }
     </div>`;
