@@ -63,6 +63,18 @@ test('writes what is said to it, and again in another tone, and learns a correct
   await is(':not(.is-res)');
   await main.click('.last-open');
   expect(await text('.last-full')).toBe(edited);
+
+  // The journal never has typed words, so a look into it must not take them from Home.
+  await input.press('Escape');
+  await main.click('.aa');
+  await main.until('document.activeElement === document.querySelector(".comp textarea")');
+  await input.type('see you on friday\n');
+  await is('.is-res');
+  await main.click('#u2-res-done');
+  await main.evaluate('U2.show("journal")');
+  await main.until('document.querySelector(".item")');
+  await main.evaluate('U2.engine.records.journal.loadHistory().then(() => U2.show("home"))');
+  expect(await text('.last .text')).toBe('See you on Friday');
 });
 
 test('keeps every word of the person when the service is away, refuses or answers late', async ({
