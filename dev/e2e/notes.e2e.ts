@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { dictate } from '../desktop/dictate';
 import { until } from '../desktop/until';
 import { test } from './signed-in';
 
@@ -38,4 +39,28 @@ test('writes, finds and deletes a note by the keyboard alone, and keeps text and
   await press('Return');
   await toast('Note deleted');
   expect(account.notes.map(({ title }) => title)).toEqual(['', '']);
+});
+
+test('keeps all that is said into the title of a new note, and shows what another device made of it', async ({
+  desktop,
+  murvo,
+  service,
+  signedIn,
+}) => {
+  const { account, main, input, focused } = signedIn;
+  const said = 'We meet at the harbour and bring the contract along. '.repeat(4).trim();
+  await main.evaluate('U2.engine.account.saveSettings({ liveDictation: false }), U2.show("notes")');
+  await main.click('#nt-new');
+  await focused('.nt-title textarea');
+  await input.type('Harbour');
+  service.control.script({ path: '/v1/dictate', body: { id: 'a', raw_text: said, final_text: said } });
+  await dictate(desktop, murvo);
+  const isWhole = ({ title, body }: { title: string; body: string }) => title === 'Harbour' && body === said;
+  const note = await until('the note', () => account.notes.find(isWhole));
+
+  // Nobody left the window: they wrote on their phone.
+  note.body = 'The boat is gone.';
+  await main.evaluate('{ const now = Date.now; Date.now = () => now() + 61_000; }');
+  await input.movePointer(500, 500);
+  await main.until('document.querySelector(".nt-body").value === "The boat is gone."');
 });

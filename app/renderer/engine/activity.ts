@@ -1,5 +1,7 @@
 import { createAnnouncer } from '../kit/announcer';
 
+const AWAY_MS = 60_000;
+
 export type Activity = ReturnType<typeof createActivity>;
 
 /**
@@ -9,7 +11,9 @@ export type Activity = ReturnType<typeof createActivity>;
 export function createActivity(page: Document) {
   const changed = createAnnouncer<[active: boolean]>('window activity');
   const onScreenChanged = createAnnouncer<[onScreen: boolean]>('window on screen');
+  const returned = createAnnouncer('somebody is back');
   let windowOnScreen = true;
+  let touchedAt = Date.now();
 
   const computeWindowActive = () => windowOnScreen && !page.hidden && page.hasFocus();
   let windowActive = computeWindowActive();
@@ -26,6 +30,15 @@ export function createActivity(page: Document) {
   page.addEventListener('visibilitychange', look);
   page.defaultView?.addEventListener('focus', look);
   page.defaultView?.addEventListener('blur', () => setWindowActive(false));
+
+  function touched() {
+    const isBack = Math.abs(Date.now() - touchedAt) > AWAY_MS;
+    touchedAt = Date.now();
+    if (isBack) returned.tell();
+  }
+  // Whoever wrote on their phone meanwhile has left no window for it.
+  for (const sign of ['focus', 'pointermove', 'keydown']) page.defaultView?.addEventListener(sign, touched, true);
+
   // A window opened at login never gets a focus or blur event.
   mark();
 
@@ -34,6 +47,8 @@ export function createActivity(page: Document) {
     windowActive: () => windowActive,
     onChange: changed.hear,
     onScreenChange: onScreenChanged.hear,
+    /** Nobody has touched the window for a minute or weeks, and now somebody does: what it shows may be old. */
+    onReturn: returned.hear,
     setOnScreen(next: boolean) {
       windowOnScreen = next;
       look();

@@ -25,7 +25,10 @@ function newNotes(api: object, stored = new Map<string, string>()) {
 }
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 const later = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 
 it('keeps what was typed while lists come, and sends it until the service has it', async () => {
@@ -86,6 +89,20 @@ it.each([
   await third.notes.loadNotes();
   await later(700);
   expect(noteCreate).toHaveBeenCalledTimes(made.length);
+});
+
+it('lays no text over one that came from another device: that one becomes a note of its own', async () => {
+  const notesList = vi.fn(async () => list(note('a'), note('b')));
+  const noteCreate = vi.fn(async (_body: string) => ({ ok: true, body: { id: 'n' } }));
+  const { notes } = newNotes({ notesList, noteCreate, noteUpdate: async () => saved });
+  await notes.loadNotes();
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000);
+  notesList.mockImplementation(async () => list(note('a', 'a', 'from the phone'), note('b')));
+  // What is read now is hidden by what is typed.
+  for (const id of ['a', 'b']) notes.editNote(id, { title: id, body: 'typed on' });
+  await notes.loadNotes();
+  await later(700);
+  expect(noteCreate.mock.calls.map(([body]) => body)).toEqual(['a\nfrom the phone']);
 });
 
 it('sends nothing more of a deleted note, and brings a refused one back with its text', async () => {

@@ -27,6 +27,8 @@ interface Unsaved extends NoteDraft {
 
 const SAVE_AFTER_MS = 700;
 const RETRY_MS = 15_000;
+/** So soon nobody goes on with a note on another device. */
+const FRESH_MS = 60_000;
 
 /** What the service has refused once it refuses again; an outage ends, and people sign in again. */
 const mayPass = ({ status }: { status?: number }) => !status || [401, 408, 429].includes(status) || status >= 500;
@@ -62,6 +64,8 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
   const savedAt = new Map<string, string>();
   const deleted = new Set<string>();
   let loaded = false;
+  /** When the notes here were last those that the service has. */
+  let freshAt = 0;
   let failure: Refusal | null = null;
 
   list.take([], 0);
@@ -70,12 +74,24 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
   /** The time of the last change. The record's own time moves only with a read, so that no list jumps while somebody types. */
   const touchedAt = (note: NoteRecord) => [savedAt.get(note.id) ?? '', note.updated_at ?? ''].sort()[1] ?? '';
 
+  /** What was written on another device would be lost under this text: it becomes a note of its own. */
+  async function keepTheirs(id: string, { from, text }: NoteDraft): Promise<void> {
+    if (Math.abs(Date.now() - freshAt) < FRESH_MS) return;
+    const answer = await ask(() => api.notesList());
+    if (!answer?.ok) return;
+    freshAt = Date.now();
+    const theirs = answer.body.notes?.map(withTexts).find((note) => note.id === id);
+    if (!theirs || theirs.updated_at === savedAt.get(id) || isSame(theirs, from) || isSame(theirs, text)) return;
+    await createNote(noteText(theirs));
+  }
+
   function save(id: string): Promise<boolean> {
     clearTimeout(unsaved.get(id)?.timer);
     return inTurn(id, async () => {
       const sent = unsaved.get(id);
       if (!sent) return true;
       clearTimeout(sent.timer);
+      await keepTheirs(id, sent);
       const answer = (await ask(() => api.noteUpdate(id, sent.text))) ?? NO_ANSWER;
       const isNewest = unsaved.get(id) === sent;
       if (answer.ok) {
@@ -152,6 +168,8 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
     const asked = lists.now();
     const answer = (await ask(() => api.notesList())) ?? { ...NO_ANSWER, notes: [] };
     failure = answer.ok || answer.status === 401 ? null : answer;
+    // What somebody types lies over the answer.
+    if (answer.ok && unsaved.size === 0) freshAt = Date.now();
     if (answer.ok && list.take((answer.body.notes ?? []).map(withTexts), asked) && !loaded) {
       loaded = true;
       bringBack();

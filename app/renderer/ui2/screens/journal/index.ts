@@ -289,9 +289,9 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
         journal.onChange(redraw),
         u2.on('apps', redraw),
         engine.choices.onChange(redraw),
-        u2.on('offline', (isAway) => void (isAway || read())),
       ];
     },
+    refresh: read,
     isBusy: () =>
       state.selected !== '' && (journal.unsavedText(state.selected) !== undefined || rewrite.isWriting(state.selected)),
   });

@@ -109,10 +109,10 @@ export const joinStats: Join = (u2) => {
         ...[insights, portrait, frequentWords, journal, dictionary, profile].map(({ onChange }) => onChange(redraw)),
         records.onPeriod(redraw),
         u2.on('apps', redraw),
-        u2.on('offline', (isAway) => void (isAway || read())),
         () => clearTimeout(counting),
       ];
     },
+    refresh: read,
   });
   return {};
 };

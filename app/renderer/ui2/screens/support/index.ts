@@ -14,7 +14,8 @@ export const joinSupport: Join = (u2) => {
         <p class="intro">${tr('Чат с нашей командой — ответим прямо здесь.')}</p>
         ${chat.element}
       </div>`,
-    enter: () => [chat.enter(), u2.on('offline', (isAway) => void (isAway || chat.read()))],
+    enter: () => [chat.enter()],
+    refresh: chat.read,
     isBusy: chat.isBusy,
     needsPage: chat.needsPage,
   });

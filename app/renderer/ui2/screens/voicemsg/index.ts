@@ -17,7 +17,8 @@ export const joinVoiceMessages: Join = (u2) => {
         <p class="intro">${tr('Текст уходит голосовым сообщением — звучит как вы, даже на другом языке.')}</p>
         ${messages.element}
       </div>`,
-    enter: () => [messages.enter(), u2.on('offline', (isAway) => void (isAway || messages.read()))],
+    enter: () => [messages.enter()],
+    refresh: messages.read,
     isBusy: messages.isBusy,
     needsPage: messages.needsPage,
   });
