@@ -57,7 +57,7 @@ export interface RecordingPorts {
 /** What holds a recording open. None for the toggle, the windows and the tray. */
 export type RecordingTrigger = 'ptt' | 'mouse' | 'agent';
 
-type Channels = 'request-toggle' | 'request-abort' | 'rec-live' | 'rec-empty';
+type Channels = 'request-toggle' | 'request-abort' | 'rec-live' | 'rec-empty' | 'mic-missed';
 
 export type Recording = ReturnType<typeof createRecording>;
 
@@ -339,6 +339,11 @@ export function createRecording(ports: RecordingPorts) {
     take.pressedAt = pressedAt;
   }
 
+  async function findSound(): Promise<void> {
+    const isNeeded = () => takes.open() || takes.handingOver().length > 0 || ports.paste.busy() > 0;
+    if ((await ports.lostSound.isLost()) && !isNeeded()) await ports.lostSound.renew();
+  }
+
   ownSession.onLocked(endRecording);
 
   const requests: Pick<RequestHandlers, Channels> = {
@@ -357,6 +362,10 @@ export function createRecording(ports: RecordingPorts) {
     'rec-empty': (missed) => {
       if (isRecord(missed)) quietly(() => microphoneMissed(String(missed.complaint), missed.mayBeginAnew === true));
       else recEmpty();
+      return { ok: true };
+    },
+    'mic-missed': () => {
+      quietly(findSound);
       return { ok: true };
     },
   };

@@ -18,7 +18,7 @@ beforeEach(() => Object.assign(rig.world, { token: TOKEN, anonymous: false, done
 const ELSEWHERE = [
   ...['get-environment', 'get-grant-status', 'request-grant', 'set-hotkey-capturing'],
   ...['request-toggle', 'request-abort', 'rec-live', 'rec-empty', 'hud-level', 'dictate', 'dictate-local'],
-  ...['live-start', 'live-chunk', 'live-up', 'live-cancel'],
+  ...['mic-missed', 'live-start', 'live-chunk', 'live-up', 'live-cancel'],
   ...['local-start', 'local-chunk', 'local-up', 'local-audio', 'local-cancel'],
   ...['clipboard-recent', 'clipboard-forget', 'clipboard-write'],
   // Only in a test set-up with a made-up microphone.

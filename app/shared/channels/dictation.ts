@@ -13,6 +13,8 @@ export const dictationMethods = {
   requestToggle: request('request-toggle', () => undefined, answers<Reply<{ recording?: boolean }>>()),
   requestAbort: request('request-abort', () => undefined, answers<Reply>()),
   recEmpty: request('rec-empty', (missed?: MicrophoneMissed) => missed ?? null, answers<Reply>()),
+  /** Something else than a dictation has found no microphone, and the page may begin anew. */
+  micMissed: request('mic-missed', () => undefined, answers<Reply>()),
   recLive: request('rec-live', (marks?: RecordingMarks) => marks ?? null, answers<Reply>()),
   hudLevel: oneWay('hud-level', (bars: number[]) => bars),
   dictate: request('dictate', (audio: Bytes, opts?: DictationOptions) => ({ audio, ...opts }), answers<DictateReply>()),

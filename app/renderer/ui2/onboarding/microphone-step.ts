@@ -1,4 +1,5 @@
 import { html, nothing } from 'lit-html';
+import { ask } from '../../kit/ask';
 import { murvoEnhanceSelects, murvoRefreshSelect } from '../../kit/select';
 import type { U2 } from '../u2';
 import { type CheckState, createMicrophoneCheck, newMeter } from './microphone-check';
@@ -54,6 +55,10 @@ export function createMicrophoneStep(u2: U2, redraw: () => void): MicrophoneStep
       if (isAtButton && check.state() === 'ok') obRoot.querySelector<HTMLElement>('.ob-next:not([disabled])')?.focus();
     },
   });
+  async function press() {
+    await check.press();
+    if (check.state() === 'missing') ask(api.micMissed);
+  }
   const ribbon = createMicrophoneRibbon({
     clock: u2.clock,
     canvas: () => obRoot.querySelector<HTMLCanvasElement>('.miccard canvas'),
@@ -97,7 +102,7 @@ export function createMicrophoneStep(u2: U2, redraw: () => void): MicrophoneStep
     const phrase = state === 'listen' ? 'Готово' : state === 'idle' ? 'Проверить микрофон' : 'Ещё раз';
     const classes = `${state === 'ok' ? '' : 'is-main'} ${check.isOpening() ? 'is-busy' : ''}`;
     return html`
-      <button class="btn is-lg ${classes}" @click=${check.press}>
+      <button class="btn is-lg ${classes}" @click=${press}>
         ${state === 'listen' ? nothing : ic('mic')}${tr(phrase)}
       </button>`;
   }
