@@ -46,7 +46,7 @@ export function createEditor(u2: U2, { remove, redraw }: EditorPorts) {
     let text = event.data;
     if (!text || event.isComposing || hasRoom(title, text)) return;
     if (text.length === 1) {
-      // Of a title that was typed to its end, no more is taken.
+      // Typed without a pause, all of it was meant as the text. Over a text the title is simply full.
       if (body.value || title.selectionEnd < title.value.length) return;
       text = title.value + text;
       title.select();
