@@ -14,13 +14,14 @@ const press = (code: string, key: string, held: Partial<KeyPress> = {}): KeyPres
 
 it.each<[string, KeyPress, string | null]>([
   ['a letter under another layout', press('KeyK', 'л', { ctrlKey: true, altKey: true }), 'Control+Alt+K'],
+  ['a letter that lies elsewhere in this country', press('KeyQ', 'a', { ctrlKey: true }), 'Control+A'],
   ['the modifiers in one order', press('Digit1', '!', { metaKey: true, shiftKey: true }), 'Shift+Super+1'],
   ['the keypad apart from the other keys', press('NumpadAdd', '+', { ctrlKey: true }), 'Control+numadd'],
   ['a keypad digit', press('Numpad4', '4'), 'num4'],
   ['a key without a place of its own', press('IntlBackslash', '<'), '<'],
   ['a modifier alone', press('ShiftRight', 'Shift', { shiftKey: true }), null],
   ['a key that has no name', press('Unidentified', 'Dead'), null],
-])('names a shortcut by its physical keys: %s', (_case, event, accelerator) => {
+])('names a shortcut: %s', (_case, event, accelerator) => {
   expect(accelOf(event, false)).toBe(accelerator);
 });
 

@@ -32,7 +32,7 @@ function start(globalShortcut = 'Control+Space') {
   const press = (code: string, held = {}) =>
     trigger.keyDown({
       code,
-      key: code === 'Escape' ? code : code.slice(-1),
+      key: code.startsWith('Key') ? code.slice(-1) : code,
       ctrlKey: false,
       shiftKey: false,
       altKey: false,
