@@ -20,6 +20,7 @@ function fakeDisplay({ extension = true, opens = true } = {}) {
     hasAnswered: () => false,
     keysDown: () => 'none',
     keyboardState: () => ({ layout: 0, isCapsLocked: false, holdsModifier: false }),
+    useOwnKeyboard() {},
     useLayout() {},
     symbolAt: () => 0,
     setSymbols() {},

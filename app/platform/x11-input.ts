@@ -95,6 +95,7 @@ export function createX11Input(load: () => X11Library = loadX11): X11Input {
     const parts = partsOf(chord);
     if (parts.length === 0) return { ok: false, error: 'empty chord' };
     return withDisplay<object>((x, display) => {
+      x.useOwnKeyboard(display);
       const codes = parts.map((part) => keycodeOf(x, display, part));
       const missing = codes.indexOf(0);
       if (missing >= 0) return { ok: false, error: `no keycode for "${parts[missing]}"` };

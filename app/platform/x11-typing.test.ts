@@ -30,6 +30,7 @@ function keyboard(freeKeys = FREE_KEYS) {
     keysym: (name) => (name === 'Shift_L' ? SHIFT : 0),
     keycode: (_display, keysym) => keysym,
     keyboardState: () => ({ ...state }),
+    useOwnKeyboard() {},
     useLayout(_display, layout) {
       state.layout = layout;
     },
