@@ -1,12 +1,13 @@
 import { createRequire } from 'node:module';
 import { reasonOf } from '../core/errors';
+import { isRecord } from '../core/records';
 import { steadyNow } from '../core/steady-clock';
 import { debugKeys, triggerKeys } from '../core/trigger-keys';
 import { loadX11 } from '../platform/x11-library';
 import { tidyProcess } from '../shell/tidy';
 import type { HookInput, HookMessage } from './input-hook';
 import { listenToDevices } from './input-hook-devices';
-import { listenToDisplay } from './input-hook-x11';
+import { holdButton, listenToDisplay } from './input-hook-x11';
 
 /**
  * Sees every key of the session, in a process of its own: the native hook ends whatever process it runs in when the
@@ -21,6 +22,8 @@ const MOST_PRESSES = 50;
 const TIDY_AFTER_MS = 10_000;
 
 let presses = 0;
+let ownButton: unknown = null;
+let letGoOfButton = () => {};
 
 const tell = (message: HookMessage, told = () => {}) => process.send?.(message, told);
 
@@ -78,6 +81,20 @@ function listenToDesktop(heard: (input: HookInput) => void): void {
   uIOhook.start();
 }
 
+function own(button: unknown): void {
+  if (button === ownButton) return;
+  ownButton = button;
+  letGoOfButton();
+  letGoOfButton = () => {};
+  // Compositors let nobody do that.
+  if (typeof button !== 'number' || process.platform !== 'linux' || process.argv[2] === 'wayland') return;
+  try {
+    letGoOfButton = holdButton(button);
+  } catch (failure) {
+    tell({ log: `mouse: side button ${button} reaches the windows too: ${reasonOf(failure)}` });
+  }
+}
+
 // The hook's own thread would keep the process alive, or crash it on an orderly way out.
 const end = () => process.kill(process.pid, 'SIGKILL');
 
@@ -85,7 +102,9 @@ process.title = 'murvo-keys';
 process.on('disconnect', end);
 process.on('message', (message) => {
   if (message === 'count') presses = 0;
-  else tell({ alive: true });
+  if (!isRecord(message)) return;
+  own(message.ownButton);
+  tell({ alive: true });
 });
 try {
   listen();

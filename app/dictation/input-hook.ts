@@ -23,6 +23,8 @@ export interface InputHookPorts {
   /** "x11", "wayland" ... */
   session(): string;
   heard(input: HookInput): void;
+  /** The side button that no window is to get. */
+  ownButton(): number | null;
   /** It had been listening, and no longer does. */
   ended(reason: string): void;
   log(line: string): void;
@@ -48,6 +50,9 @@ export function createInputHook(ports: InputHookPorts) {
     else if (isInput(message)) ports.heard(message);
   }
 
+  /** The process answers each time. */
+  const followButton = () => current?.process.send({ ownButton: ports.ownButton() }, () => {});
+
   const launch = () =>
     new Promise<string | null>((resolve) => {
       const made = fork(ports.script, [ports.session()], {
@@ -69,6 +74,7 @@ export function createInputHook(ports: InputHookPorts) {
         clearTimeout(late);
         listening = true;
         missed = 0;
+        followButton();
         resolve(null);
       };
       current = { process: made, end };
@@ -96,6 +102,9 @@ export function createInputHook(ports: InputHookPorts) {
       current?.process.send('count', () => {});
     },
 
+    /** It may be another one now. */
+    followButton,
+
     /** Now and then: a process that hangs is ended, as if it had crashed. */
     check(): void {
       if (!current || !listening) return;
@@ -104,7 +113,7 @@ export function createInputHook(ports: InputHookPorts) {
         return;
       }
       missed += 1;
-      current.process.send({ check: true }, () => {});
+      followButton();
     },
 
     stop(): void {

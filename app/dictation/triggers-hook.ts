@@ -3,7 +3,7 @@ import type { Logger } from '../core/logger';
 import type { PlatformAdapter } from '../platform/contract';
 import { createInputHook, type InputHookPorts } from './input-hook';
 
-export interface KeyListenerPorts extends Pick<InputHookPorts, 'script' | 'heard'> {
+export interface KeyListenerPorts extends Pick<InputHookPorts, 'script' | 'heard' | 'ownButton'> {
   logger: Logger;
   background: Background;
   platform: Pick<PlatformAdapter, 'grant' | 'sessionType'>;
@@ -26,6 +26,7 @@ export function createKeyListener(ports: KeyListenerPorts) {
     script: ports.script,
     session: platform.sessionType,
     heard: ports.heard,
+    ownButton: ports.ownButton,
     ended,
     log: logger.info,
   });
@@ -86,6 +87,7 @@ export function createKeyListener(ports: KeyListenerPorts) {
     uiohookStarted: hook.running,
     startUiohook,
     countPresses: hook.countPresses,
+    followButton: hook.followButton,
 
     /** Every 5 s. */
     watchUiohook(): void {

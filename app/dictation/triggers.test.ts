@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createBackground } from '../core/background';
+import { isRecord } from '../core/records';
 import { steadyNow } from '../core/steady-clock';
 import type { KeysDown } from '../platform/contract';
 import { DEFAULT_SETTINGS } from '../shared/settings';
@@ -8,13 +9,16 @@ import type { RecordingTrigger } from './recording';
 import { createTriggers } from './triggers';
 
 /** The hook's processes, the last one first. */
-const { hooks } = vi.hoisted(() => ({ hooks: [] as (EventEmitter & { alive: boolean })[] }));
+const { hooks } = vi.hoisted(() => ({ hooks: [] as (EventEmitter & { alive: boolean; ownButton: unknown })[] }));
 
 vi.mock('node:child_process', () => ({
   fork() {
     const hook = Object.assign(new EventEmitter(), {
       alive: true,
-      send() {},
+      ownButton: null as unknown,
+      send(message: unknown) {
+        if (isRecord(message)) hook.ownButton = message.ownButton;
+      },
       kill() {
         hook.alive = false;
       },
@@ -33,6 +37,7 @@ interface Options {
 async function setup({ session = 'x11', ...options }: Options = {}) {
   const state = {
     settings: { ...DEFAULT_SETTINGS, ...options },
+    signedIn: true,
     recording: false,
     refuses: false,
     registered: [] as string[],
@@ -95,6 +100,7 @@ async function setup({ session = 'x11', ...options }: Options = {}) {
       presses: () => state.presses,
     },
     recording,
+    isSignedIn: () => state.signedIn,
     hookScript: '',
     send: (_push, accel) => state.captured.push(accel),
     pushEnvironment() {},
@@ -359,6 +365,23 @@ describe('a side button', () => {
     press(4);
     expect(state.recording).toBe(false);
   });
+});
+
+it('keeps a side button from the windows only while a press of it would start a dictation', async () => {
+  const { state, triggers, startHook, press } = await setup({ globalShortcut: 'Mouse4' });
+  const owned = () => hooks[0]?.ownButton;
+  expect(owned()).toBe(4);
+  const capture = triggers.requests['set-hotkey-capturing'];
+  await capture(true);
+  expect(owned()).toBeNull();
+  press(5);
+  expect(owned()).toBe(5);
+  hooks[0]?.emit('exit', null, 'SIGSEGV');
+  await startHook();
+  expect(owned()).toBe(5);
+  state.signedIn = false;
+  triggers.watch();
+  expect(owned()).toBeNull();
 });
 
 describe('capturing a shortcut', () => {

@@ -36,6 +36,7 @@ export interface TriggerPorts {
   recording: Pick<Recording, 'recordingActive' | 'beginRecording' | 'endRecording' | 'toggleRecording' | 'watch'>;
   /** The built script of the hook's process. */
   hookScript: string;
+  isSignedIn(): boolean;
   send(push: 'hotkey-captured', accel: string): void;
   pushEnvironment(): void;
 }
@@ -83,6 +84,8 @@ export function createTriggers(ports: TriggerPorts) {
     script: ports.hookScript,
     wanted: () => somethingHeld() || hotkeyCapturing,
     heard,
+    // Where a press of it would start nothing, it is the windows'.
+    ownButton: () => (ports.isSignedIn() && !hotkeyCapturing ? assignedMouseButton() : null),
     lost() {
       touches += 1;
       forgetControls();
@@ -175,6 +178,7 @@ export function createTriggers(ports: TriggerPorts) {
     const accel = mouseAccelFor(button);
     logger.info(`hotkey capture: assigned side mouse button -> ${accel}`);
     settings.saveSettings({ globalShortcut: accel });
+    listener.followButton();
     ports.send('hotkey-captured', accel);
   }
 
@@ -228,6 +232,7 @@ export function createTriggers(ports: TriggerPorts) {
 
   function setCapturing(capturing: boolean): void {
     hotkeyCapturing = capturing;
+    listener.followButton();
     if (!capturing) {
       toggle.registerToggleHotkey();
       return;

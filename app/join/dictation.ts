@@ -109,6 +109,7 @@ export function joinDictation(made: Base & AccountParts & Features, late: Late):
     settings,
     shortcuts: shell.shortcuts,
     recording: dictation.recording,
+    isSignedIn: () => session.token() !== null,
     hookScript: path.join(hosts, 'input-hook.js'),
     send: (push, accel) => late().mainWindow.send(push, accel),
     pushEnvironment: () => late().environment.pushEnvironment(),

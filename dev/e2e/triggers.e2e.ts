@@ -1,11 +1,11 @@
-import { symlinkSync } from 'node:fs';
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import koffi from 'koffi';
 import { expect, onTestFinished } from 'vitest';
 import { pause } from '../../app/core/pause';
 import type { Desktop } from '../desktop/desktop';
 import { BOTH_CONTROLS } from '../desktop/dictate';
-import { LEFT_CONTROL, RIGHT_CONTROL, SPACE } from '../desktop/input';
+import { LEFT_CONTROL, type MouseButton, RIGHT_CONTROL, SPACE } from '../desktop/input';
 import { openKeyboard } from '../desktop/keyboard';
 import type { Murvo } from '../desktop/murvo';
 import { test as plain } from '../desktop/testing';
@@ -74,6 +74,26 @@ test('every trigger works, whatever layout is active and whatever is locked', as
     () => input.holdButton('back'),
     () => input.releaseButton('back'),
   );
+});
+
+test('a side button that records is kept from the windows, and the others are not', async ({
+  desktop,
+  ready: murvo,
+}) => {
+  const { input, session } = desktop;
+  const { log } = session.start('tester', 'stdbuf', ['-oL', 'xev', '-event', 'button']);
+  const tester = await input.findWindow('name', '^Event Tester$');
+  await input.focusWindow(tester);
+  const { x, y } = await input.windowArea(tester);
+  const click = (button: MouseButton) => input.click(x + 20, y + 20, button);
+  await murvo.main.evaluate('murvo.setHotkeyCapturing(true)');
+  await click('back');
+  await environment(murvo, 'report.hotkeyActive === "Mouse4"');
+  writeFileSync(log, '');
+  for (const button of ['back', 'left', 'middle', 'right', 'forward'] as const) await click(button);
+  const heard = () => [...readFileSync(log, 'utf8').matchAll(/button (\d+)/g)].map(([, button]) => button);
+  await until('the last of them', () => heard().includes('9'));
+  expect(new Set(heard())).toEqual(new Set(['1', '2', '3', '9']));
 });
 
 test('the Control keys start a recording also when the first goes down while a text is being pasted', async ({
