@@ -52,21 +52,25 @@ void Shortcuts::readKeyboard() {
 }
 
 bool Shortcuts::find(Held &shortcut) const {
-    shortcut.key = 0;
+    shortcut.keys.clear();
     shortcut.modifiers = shortcut.wanted;
+    const bool sign = shortcut.symbol < 0x7f && !std::isalnum(int(shortcut.symbol));
+    const bool letter = shortcut.symbol < 0x7f && std::isalpha(int(shortcut.symbol));
     // The plain level of each layout first: the same sign may lie on a second key, reached with Shift.
     for (const int column : {0, 2, 1, 3}) {
         for (int row = 0; column < columns && row < symbols.size() / columns; row++) {
             if (symbols[row * columns + column] != shortcut.symbol) continue;
-            shortcut.key = xcb_keycode_t(firstKey + row);
+            const auto key = xcb_keycode_t(firstKey + row);
+            if (!shortcut.keys.contains(key)) shortcut.keys << key;
             // "!" is typed with Shift; a digit never is, even where the layout puts it there.
-            const bool sign = shortcut.symbol < 0x7f && !std::isalnum(int(shortcut.symbol));
             if (column % 2 && sign) shortcut.modifiers |= XCB_MOD_MASK_SHIFT;
-            return true;
+            break;
         }
+        // With an American and a German layout, Z is the one key or the other.
+        if (!shortcut.keys.isEmpty() && !(letter && column == 0)) return true;
     }
-    shortcut.key = xcb_keycode_t(usualKey(shortcut.symbol));
-    return shortcut.key != 0;
+    if (const int key = usualKey(shortcut.symbol); key && shortcut.keys.isEmpty()) shortcut.keys << xcb_keycode_t(key);
+    return !shortcut.keys.isEmpty();
 }
 
 QList<int> Shortcuts::lockStates() const {
@@ -76,9 +80,11 @@ QList<int> Shortcuts::lockStates() const {
 
 bool Shortcuts::take(const Held &shortcut) {
     QList<xcb_void_cookie_t> asked;
-    for (const int locks : lockStates())
-        asked << xcb_grab_key_checked(connection, 1, root, quint16(shortcut.modifiers | locks), shortcut.key,
-                                      XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+    for (const xcb_keycode_t key : shortcut.keys) {
+        for (const int locks : lockStates())
+            asked << xcb_grab_key_checked(connection, 1, root, quint16(shortcut.modifiers | locks), key,
+                                          XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
+    }
     bool free = true;
     for (const auto &cookie : asked) {
         if (xcb_generic_error_t *error = xcb_request_check(connection, cookie)) {
@@ -91,14 +97,16 @@ bool Shortcuts::take(const Held &shortcut) {
 }
 
 void Shortcuts::letGo(const Held &shortcut, const QList<int> &locks) {
-    for (const int lock : locks)
-        xcb_ungrab_key(connection, shortcut.key, root, quint16(shortcut.modifiers | lock));
+    for (const xcb_keycode_t key : shortcut.keys) {
+        for (const int lock : locks)
+            xcb_ungrab_key(connection, key, root, quint16(shortcut.modifiers | lock));
+    }
     xcb_flush(connection);
 }
 
 bool Shortcuts::grab(int shortcut, xcb_keysym_t symbol, int modifiers) {
     release(shortcut);
-    Held wanted{symbol, modifiers, 0, 0};
+    Held wanted{symbol, modifiers, {}, 0};
     if (!find(wanted) || !take(wanted)) return false;
     held.insert(shortcut, wanted);
     return true;
@@ -120,13 +128,13 @@ void Shortcuts::followKeyboard() {
     for (Held &shortcut : held) find(shortcut);
     const bool sameLocks = lockStates() == locksBefore;
     const auto isSame = [&](int id) {
-        return sameLocks && before[id].key == held[id].key && before[id].modifiers == held[id].modifiers;
+        return sameLocks && before[id].keys == held[id].keys && before[id].modifiers == held[id].modifiers;
     };
     for (auto old = before.cbegin(); old != before.cend(); ++old) {
         if (!isSame(old.key())) letGo(*old, locksBefore);
     }
     for (auto now = held.cbegin(); now != held.cend(); ++now) {
-        if (!isSame(now.key()) && now->key) take(*now);
+        if (!isSame(now.key())) take(*now);
     }
 }
 
@@ -146,7 +154,7 @@ int Shortcuts::handle(const xcb_generic_event_t *event) {
     // A key held down repeats as a release and a press at the same moment.
     if (key->detail == lastKey && key->time == lastRelease) return 0;
     for (auto shortcut = held.cbegin(); shortcut != held.cend(); ++shortcut) {
-        if (shortcut->key != key->detail || shortcut->modifiers != (key->state & MODIFIERS)) continue;
+        if (!shortcut->keys.contains(key->detail) || shortcut->modifiers != (key->state & MODIFIERS)) continue;
         return shortcut.key();
     }
     return 0;

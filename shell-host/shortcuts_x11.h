@@ -20,7 +20,7 @@ private:
     struct Held {
         xcb_keysym_t symbol;
         int wanted;
-        xcb_keycode_t key;
+        QList<xcb_keycode_t> keys;
         int modifiers;
     };
     void readKeyboard();

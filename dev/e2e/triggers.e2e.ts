@@ -74,6 +74,11 @@ test('every trigger works, whatever layout is active and whatever is locked', as
     () => input.holdButton('back'),
     () => input.releaseButton('back'),
   );
+  // Z in the second of two layouts, and then in the first.
+  await session.run('setxkbmap', ['-layout', 'us,de']);
+  await murvo.main.evaluate('murvo.saveSettings({ globalShortcut: "Control+Alt+Z" })');
+  const press = (code: string) => () => input.press('ctrl', 'alt', code);
+  await records(murvo, press('29'), press('52'));
 });
 
 test('a side button that records is kept from the windows, and the others are not', async ({
