@@ -1,8 +1,11 @@
 /** Scripts that set no blanks between words, with their own punctuation marks. */
 const WITHOUT_BLANKS =
   /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}\p{sc=Tibetan}\u3001-\u303f\uff01-\uff60]/u;
-/** A letter, a digit, or a mark that opens something. Some languages open with the quotation marks that others close with. */
-const BEGINNING = /^[\p{L}\p{N}\p{Ps}\p{Pi}\p{Pf}"'¿¡]/u;
+/**
+ * A letter, a digit, or a mark that begins something, as in "$500" and "@Ann". Some languages open with the quotation marks
+ * that others close with.
+ */
+const BEGINNING = /^[\p{L}\p{N}\p{Ps}\p{Pi}\p{Pf}\p{Sc}"'¿¡@#+]/u;
 
 /** Written right behind `last`, this text would touch it. */
 export function needsBlank(last: string, next: string): boolean {

@@ -461,6 +461,8 @@ describe('one dictation after the other', () => {
     ['1', '2', ' 2'],
     ['Er sagte:', '„Ja.“', ' „Ja.“'],
     ['She said 你好 to me.', 'Then she left.', ' Then she left.'],
+    ['It costs', '$500.', ' $500.'],
+    ['Ask', '@Ann.', ' @Ann.'],
     ['Apple\n', 'Berry.', 'Berry.'],
     ['Apple', ', berry', ', berry'],
     ['我用 Linux。', 'Apple.', 'Apple.'],
