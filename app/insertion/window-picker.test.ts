@@ -18,19 +18,20 @@ const CLIENTS = `0x01000003  0 101    google-chrome.Google-chrome  host \u200EDo
 broken line
 `;
 
-function picker({ panes = [] as string[], focused = '33554435', clients = CLIENTS } = {}) {
+function picker({ panes = [] as string[], focused = ['33554435'], clients = CLIENTS } = {}) {
   const ran: string[] = [];
+  let focuses = 0;
   const desk = { clip: 'mine', chords: [] as string[] };
   const outputs: Record<string, string> = {
     'wmctrl -lpx': clients,
     'xprop -root _NET_CLIENT_LIST_STACKING': 'window id # 0x2000003, 0x1000003, 0x4000003',
-    'xdotool getactivewindow': focused,
   };
   const ports: WindowPickerPorts = {
     platform: {
       run: async (cmd, args) => {
         const line = [cmd, ...args].join(' ');
         ran.push(line);
+        if (line === 'xdotool getactivewindow') outputs[line] = focused[focuses++] ?? focused.at(-1) ?? '';
         return { ok: line in outputs, stdout: outputs[line] ?? '', stderr: '', error: null };
       },
       async sendChord(chord): Promise<InputResult> {
@@ -98,14 +99,15 @@ it.each([
 });
 
 it.each([
-  ['once it has the focus', '33554435'],
-  ['even if it never reports the focus', '1'],
-])('pastes into the chosen window %s', async (_name, focused) => {
+  ['once it has the focus', ['33554435'], 1],
+  ['even if it never reports the focus', ['1'], 2],
+  ['after a second click has brought another one back', ['33554435', '1', '33554435'], 2],
+])('pastes into the chosen window %s', async (_name, focused, times) => {
   const { insertIntoWindow, desk, ran } = picker({ focused });
   const reply = insertIntoWindow('0X02000003', 'hello');
   await vi.runAllTimersAsync();
   expect(await reply).toMatchObject({ ok: true, app: 'Terminal', title: 'bash', error: '' });
-  expect(ran).toContain('wmctrl -i -a 0x02000003');
+  expect(ran.filter((line) => line === 'wmctrl -i -a 0x02000003')).toHaveLength(times);
   expect(desk).toEqual({ clip: 'mine', chords: ['ctrl+shift+v: hello'] });
 });
 
