@@ -269,6 +269,14 @@ it('brings the next text at once into a window that has fetched the first when i
   expect(desk.editor).toEqual(['Hello.', ' There.']);
 });
 
+it('leaves an answer alone that is no longer wanted when the hands are free', async () => {
+  const { desk, insertion } = desktop();
+  const inserted = insertion.insertAnswer('hello', async () => false);
+  await vi.runAllTimersAsync();
+  expect(await inserted).toMatchObject({ ok: false, isUnwanted: true });
+  expect(desk).toMatchObject({ chords: [], clip: 'mine' });
+});
+
 it('waits for a busy window also after a text that nobody has fetched', async () => {
   const { desk, insertion } = desktop();
   Object.assign(desk, { timesTaken: 0, hasCaret: false });
@@ -365,7 +373,7 @@ it.each([
 ] as const)('never types lines into a terminal: %s into %j, %j', async (insert, cls, text, keys, clip) => {
   const { desk, insertion } = desktop({ insertMode: 'type' });
   desk.cls = cls;
-  void insertion[insert](text);
+  void insertion[insert](text, async () => true);
   await vi.runAllTimersAsync();
   expect([desk.chords.map((chord) => chord.split(' at ')[0]), desk.editor]).toEqual([[keys], [clip]]);
 });

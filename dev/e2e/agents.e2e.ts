@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { pause } from '../../app/core/pause';
 import { dictate } from '../desktop/dictate';
 import { test as plain } from '../desktop/testing';
 import { until } from '../desktop/until';
@@ -59,6 +60,18 @@ test('brings an agent’s text to where the person is writing, and to nowhere el
   await press('insert');
   await until('the text in the terminal', async () => (await terminal.text()).includes('Good night.'));
   expect(await editor.text()).not.toContain('Good night.');
+
+  // Its text waits for the person's hands, and they go there meanwhile.
+  await editor.focus();
+  const inserting = murvo.timesLogged('agent card: inserting');
+  await say('Murvo, write good evening');
+  await desktop.input.hold('Alt_L');
+  await until('the text', () => murvo.timesLogged('agent card: inserting') > inserting);
+  await pause(1000);
+  await terminal.focus();
+  await desktop.input.release('Alt_L');
+  await murvo.pill.until('document.querySelector("[data-verb=agent-insert]")');
+  expect(await terminal.text()).not.toContain('Good evening.');
 
   await murvo.main.click('[data-s=notes]');
   await murvo.main.click('#nt-new');
