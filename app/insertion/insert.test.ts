@@ -29,8 +29,9 @@ function desktop({
     program: '',
     window: 1,
     swallowsKeys: false,
-    /** How long it takes to come to the keys. */
+    /** How long it takes to come to the keys, and its page to the paste. */
     busyFor: 100,
+    busyPage: 0,
     /** How often the editor has fetched our last text. Null: nobody tells. */
     timesTaken: null as number | null,
     /** The same for a history, which does so this long after each copy. */
@@ -67,7 +68,7 @@ function desktop({
       if (!desk.hasCaret) return;
       desk.editor.push(desk.clip);
       if (desk.timesTaken !== null && desk.clip !== desk.copied && !desk.fetchesAtOnce) desk.timesTaken += 1;
-    }, desk.busyFor);
+    }, desk.busyFor + desk.busyPage);
     return { ok: true, method: 'xtest' };
   };
   const focusedWindowClass = vi.fn(async () => desk.cls);
@@ -248,6 +249,7 @@ it.each([
   ['that looks at each new clip first', { looksFirst: true }],
   ['that tells so, beside a slow history', { tells: true, historyMs: 200 }],
   ['that tells nothing, beside a slow history', { tells: false, historyMs: 200 }],
+  ['whose page alone is busy, beside a slow history', { busyFor: 100, busyPage: 2000, historyMs: 200 }],
 ])(
   'gives the clip back, and brings the next text, only when a busy window has fetched the first: one %s',
   async (_name, kind) => {
@@ -381,6 +383,7 @@ it.each([
 it.each([
   ['konsole', true],
   ['Emacs', true],
+  ['Chromium', false],
   ['Code', false],
   ['Gedit', false],
 ])('knows whether lines may run by themselves in %s', async (cls, may) => {

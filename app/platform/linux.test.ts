@@ -92,14 +92,14 @@ it.each([
   expect(adapter().platform.sessionType()).toBe(expected);
 });
 
-it('pastes into terminals with their own chord', () => {
+it('pastes into terminals and browsers with their own chords', () => {
   const { platform } = adapter();
   const classes = ['Gnome-terminal-server', 'org.gnome.Ptyxis', 'UXTerm', 'Google-chrome', ''];
   expect(classes.map(platform.pasteChordFor)).toEqual([
     'ctrl+shift+v',
     'ctrl+shift+v',
     'shift+Insert',
-    'ctrl+v',
+    'shift+Insert',
     'ctrl+v',
   ]);
 });
