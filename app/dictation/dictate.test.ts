@@ -133,19 +133,22 @@ describe('two dictations at once', () => {
     expect(rig.shown.last?.text).toBe('Second');
   });
 
-  it('the first left on the clipboard while the second has the pill: it says so afterwards', async () => {
+  it.each([
+    ['left on the clipboard', { method: 'clipboard' }, { copied: true }],
+    ['has met no field', { missed: Promise.resolve() }, { pasted: false }],
+  ])('the first %s while the second has the pill: it says so afterwards', async (_, paste, told) => {
     const { rig, answer } = twice();
     await say(rig);
     await say(rig);
-    rig.world.paste = { ...PASTED, method: 'clipboard' };
+    rig.world.paste = { ...PASTED, ...paste };
     answer[0]?.(words('First'));
     await pass(0);
     rig.world.paste = PASTED;
     answer[1]?.(words('Second'));
     await pass(100);
-    expect(rig.hud()).toMatchObject({ state: 'done', text: 'Second', copied: false });
+    expect(rig.hud()).toMatchObject({ state: 'done', text: 'Second', copied: false, pasted: true });
     await pass(4000);
-    expect(rig.hud()).toMatchObject({ state: 'done', text: 'First', copied: true });
+    expect(rig.hud()).toMatchObject({ state: 'done', text: 'First', ...told });
   });
 
   it('the first answered while the second is spoken: the pill keeps saying so, and each has its own time', async () => {

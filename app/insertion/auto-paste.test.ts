@@ -45,7 +45,7 @@ it.each([
   ['a window of our own, which stays unnamed', { cls: 'murvo' }, null, 'get user'],
 ])('pastes into %s', async (_name, options, app, text) => {
   const { autoPaste, remembered, inserted } = paster(options);
-  expect(await autoPaste('get user', 'id')).toEqual({ tried: true, ok: true, method: 'xtest', app });
+  expect(await autoPaste('get user', 'id')).toMatchObject({ tried: true, ok: true, method: 'xtest', app });
   expect(inserted).toEqual([text]);
   expect(remembered).toEqual(app ? [['id', app.name]] : []);
 });

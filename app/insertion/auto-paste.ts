@@ -39,6 +39,8 @@ export interface PasteOutcome {
   app: AppTag | null;
   /** Why nothing was pasted, where it can be told. */
   missing?: Missing;
+  /** Fulfilled if it turns out that no field had the caret. The text waits on the clipboard then. */
+  missed?: Promise<void>;
 }
 
 export type AutoPaste = ReturnType<typeof createAutoPaste>;
@@ -69,10 +71,10 @@ export function createAutoPaste(ports: AutoPastePorts) {
     }
   }
 
-  async function insert(text: string): Promise<InputResult> {
+  async function insert(text: string, missed: () => void): Promise<InputResult> {
     busy++;
     try {
-      return await insertion.insertDictated(text);
+      return await insertion.insertDictated(text, missed);
     } catch (failure) {
       return { ok: false, method: 'none', error: reasonOf(failure) };
     } finally {
@@ -93,7 +95,11 @@ export function createAutoPaste(ports: AutoPastePorts) {
   async function autoPaste(text: string, historyId?: string | null): Promise<PasteOutcome> {
     if (!text.trim()) return { tried: false, ok: false, method: '', app: null };
     let app = await targetApp();
-    const result = await insert(withCodeWords(text, app));
+    let tellMissed = () => {};
+    const missed = new Promise<void>((resolve) => {
+      tellMissed = resolve;
+    });
+    const result = await insert(withCodeWords(text, app), tellMissed);
     if (isTerminal(app)) app = (await agentIn(result.ok)) ?? app;
 
     if (!result.ok) {
@@ -112,6 +118,7 @@ export function createAutoPaste(ports: AutoPastePorts) {
       ok: result.ok,
       method: result.method,
       app,
+      missed,
       ...(result.missing && { missing: result.missing }),
     };
   }

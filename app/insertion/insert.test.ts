@@ -271,6 +271,22 @@ it('brings the next text at once into a window that has fetched the first when i
   expect(desk.editor).toEqual(['Hello.', ' There.']);
 });
 
+it.each([
+  ['a page that takes it late', { busyPage: 2000 }, 0, 'mine'],
+  ['a page that takes it later than anybody waits to tell', { busyPage: 5000 }, 1, 'hello'],
+  ['a window without a caret', { hasCaret: false }, 1, 'hello'],
+  ['one that nobody can tell from any other', { hasCaret: false, tells: false }, 0, 'mine'],
+  ['one that has fetched it before the keys', { hasCaret: false, fetchesAtOnce: true }, 0, 'mine'],
+])('tells of a text that has met no field, and leaves it on the clipboard: %s', async (_name, kind, told, clip) => {
+  const { desk, insertion } = desktop();
+  Object.assign(desk, { timesTaken: 0, ...kind });
+  const missed = vi.fn();
+  void insertion.insertDictated('hello', missed);
+  await vi.runAllTimersAsync();
+  expect(missed).toHaveBeenCalledTimes(told);
+  expect(desk).toMatchObject({ editor: desk.hasCaret ? ['hello'] : [], clip });
+});
+
 it('leaves an answer alone that is no longer wanted when the hands are free', async () => {
   const { desk, insertion } = desktop();
   const inserted = insertion.insertAnswer('hello', async () => false);
