@@ -13,9 +13,8 @@ export function createKeptHere<Value>(name: string, first: Value, { email, stora
   return {
     read(): Value {
       try {
-        // Earlier versions kept it by the address as it was typed.
-        const kept = storage.getItem(keyOf(plain(email()))) ?? storage.getItem(keyOf(email()));
-        return JSON.parse(kept ?? '') ?? first;
+        // Earlier versions kept it by the address as it was typed. What stands there is newer.
+        return JSON.parse(storage.getItem(keyOf(email())) || storage.getItem(keyOf(plain(email()))) || '') ?? first;
       } catch {
         return first;
       }
@@ -23,6 +22,7 @@ export function createKeptHere<Value>(name: string, first: Value, { email, stora
     write(value: Value) {
       try {
         storage.setItem(keyOf(plain(email())), JSON.stringify(value));
+        if (email() !== plain(email())) storage.setItem(keyOf(email()), '');
       } catch {
         // No room: it is only missed after a quit.
       }

@@ -34,9 +34,13 @@ it('keeps what is typed anywhere for the page that comes after, for its writer a
   ];
   const nothing = typed(pageOf(ADA));
 
-  // An earlier version kept it by the address as it was typed.
+  // An earlier version kept it by the address as it was typed, once without capitals.
+  storage.setItem('murvo.typed.v1:ada@example.org', '""');
   storage.setItem('murvo.typed.v1:Ada@example.org', '"Rolls."');
-  expect(pageOf('Ada@example.org').typed.value()).toBe('Rolls.');
+  const older = pageOf('Ada@example.org').typed;
+  expect(older.value()).toBe('Rolls.');
+  older.type('');
+  expect(pageOf('Ada@example.org').typed.value()).toBe('');
 
   const page = pageOf(ADA);
   page.people.compose({ name: 'Max' });
