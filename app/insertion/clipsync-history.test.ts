@@ -51,6 +51,7 @@ function start(service = createService(), options: { privateByDefault?: boolean;
     stored: options.stored as Clip[] | undefined,
     token: 'token' as string | null,
     owner: 'ada' as string | null,
+    owners: new Set(['ada']),
   };
   const logger = { warn() {} };
   const history = createClipboardHistory({
@@ -61,6 +62,7 @@ function start(service = createService(), options: { privateByDefault?: boolean;
     apiClient: service.api,
     session: { token: () => state.token, owner: () => state.owner },
     settings: () => state.settings,
+    owners: () => state.owners,
     store: {
       loadClipboard: () => state.stored ?? [],
       saveClipboard(clips) {
@@ -148,6 +150,16 @@ describe('the clipboard’s history', () => {
     expect(next.texts()).toEqual([]);
     next.state.owner = 'ada';
     expect(next.texts()).toEqual(['ada’s', 'of an older version']);
+  });
+
+  it('shows none of an older version where somebody else may have copied them, nor takes them up anew', async () => {
+    const service = createService();
+    const { history, state, texts, copy } = start(service, { stored: [{ text: 'ada’s or bob’s', at: 5 }] });
+    state.owners.add('bob');
+    service.add('ada’s');
+    history.startClipboardWatch();
+    await copy('ada’s or bob’s');
+    expect([texts(), service.pushed]).toEqual([['ada’s'], []]);
   });
 
   it('gives nothing away in private mode', async () => {

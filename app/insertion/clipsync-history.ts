@@ -16,6 +16,8 @@ export interface ClipboardHistoryPorts extends Omit<ClipExchangePorts, 'merge'> 
   platform: Pick<PlatformAdapter, 'id'>;
   store: Pick<Store, 'loadClipboard' | 'saveClipboard' | 'forgetClipboard'>;
   settings(): Pick<Settings, 'apiBaseUrl' | 'privateByDefault'>;
+  /** Everybody who has dictated on this computer. */
+  owners(): ReadonlySet<string>;
   /** Null: not now. */
   readClipboardText(timeoutMs: number): Promise<string | null>;
   /** False: nobody has copied anything since the last call. */
@@ -43,6 +45,8 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
   const { store, background } = ports;
   /** Of everybody who was signed in here. */
   let clips: Clip[] = [];
+  /** As they were at the start. What is still on the clipboard may be somebody else's, and is no news. */
+  let lastRun: readonly Clip[] = [];
   const exchange = createClipExchange({
     ...ports,
     merge(incoming) {
@@ -68,7 +72,7 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     trayTimer = setTimeout(ports.tray.refresh, isLive ? TRAY_AFTER_MS.live : TRAY_AFTER_MS.replaced);
   }
 
-  /** With those that name nobody: copied while nobody was signed in, or kept by an older version. */
+  /** With those that were copied while nobody was signed in, and those of an older version. */
   const isTheirs = ({ owner }: Clip) => !owner || owner === ports.session.owner();
   const theirClips = (): Clip[] => clips.filter(isTheirs);
 
@@ -79,7 +83,7 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
 
   /** From then on they all name whoever is signed in. */
   function merge(incoming: readonly Clip[]): boolean {
-    const owner = ports.session.owner() ?? undefined;
+    const owner = ports.session.owner() ?? '';
     const theirs = theirClips();
     const changed = mergeClips(theirs, incoming, CLIPBOARD_HISTORY_MAX) || theirs.some((clip) => clip.owner !== owner);
     replaceTheirs(theirs.map((clip) => ({ ...clip, owner })));
@@ -104,8 +108,7 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     const text = raw.trim();
     const own = isOwn(text);
     if (text === clipboardSeen) return;
-    // At the start it may still be what somebody else had copied.
-    const isLeft = clipboardSeen === null && clips.some((clip) => clip.text === text && !isTheirs(clip));
+    const isLeft = clipboardSeen === null && lastRun.some((clip) => clip.text === text);
     clipboardSeen = text;
     if (own || isLeft) return;
     if (!text || text.length > CLIP_TEXT_MAX || text === theirClips()[0]?.text) return;
@@ -185,9 +188,15 @@ export function createClipboardHistory(ports: ClipboardHistoryPorts) {
     /** With the clips of the last run. */
     startClipboardWatch(): void {
       if (clips.length === 0 && !ports.settings().privateByDefault) {
-        clips = store.loadClipboard();
+        lastRun = store.loadClipboard();
+        clips = [...lastRun];
         // The saved session is restored later in this same turn.
-        setImmediate(() => background('clipboard', exchange.pullClipboard));
+        setImmediate(() => {
+          // An older version did not tell whose they are. Where others dictate too, each finds theirs at the service.
+          const isShared = () => [...ports.owners()].some((owner) => owner !== ports.session.owner());
+          clips = clips.filter(({ owner }) => owner !== undefined || !isShared());
+          background('clipboard', exchange.pullClipboard);
+        });
       }
       watchClipboard();
     },

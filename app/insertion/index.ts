@@ -82,6 +82,7 @@ export function createInsertion(ports: InsertionPorts) {
   const copy = (text: string) => clipboard.leave(text, systemClipboard.writeText);
   const clips = createClipboardHistory({
     ...ports,
+    owners: historyApps.owners,
     readClipboardText: readForHistory,
     hasNews,
     write: systemClipboard.write,
