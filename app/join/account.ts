@@ -47,10 +47,13 @@ export function joinAccount(made: Base, late: Late): AccountParts {
       pill.applyHudVisibility();
       dictation.handoff.agentsFollowState(state);
       calls.accountChanged();
-      // Several people may have kept calls here, and nobody can tell whose is whose: none of them loses any.
-      if (state === 'main' && settings().olderCallsOf.length === 0) {
+      // Several people may have kept calls here, and nobody can tell whose is whose: none of them loses any. Whoever signs in
+      // only after them finds none.
+      if (settings().olderCallsOf.length === 0) {
         const known = insertion.forMainWindow.historyApps.owners();
-        made.settings.keep('olderCallsOf', [...known.add(session.owner() ?? '')]);
+        const owner = session.owner();
+        if (owner) known.add(owner);
+        if (known.size > 0) made.settings.keep('olderCallsOf', [...known]);
       }
     },
     signedOut() {
