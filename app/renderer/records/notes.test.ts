@@ -105,6 +105,31 @@ it('lays no text over one that came from another device: that one becomes a note
   expect(noteCreate.mock.calls.map(([body]) => body)).toEqual(['a\nfrom the phone']);
 });
 
+it('makes one note of what came from another device, and none of what was typed here, though saves fail for minutes', async () => {
+  let clock = Date.now();
+  vi.spyOn(Date, 'now').mockImplementation(() => clock);
+  let there = '';
+  const noteCreate = vi.fn(async (_body: string) => ({ ok: true, body: { id: 'n' } }));
+  const noteUpdate = vi.fn(async (_id: string, _text: object): Promise<object> => REFUSED);
+  const { notes } = newNotes({ notesList: async () => list(note('a', '', there)), noteCreate, noteUpdate });
+  await notes.loadNotes();
+  async function typeLater(body: string) {
+    clock += 61_000;
+    notes.editNote('a', { title: '', body });
+    await later(700);
+  }
+  there = 'from the phone';
+  await typeLater('one');
+  // The service takes this one, and its answer is lost.
+  noteUpdate.mockImplementationOnce(async () => {
+    there = 'one two';
+    return REFUSED;
+  });
+  await typeLater('one two');
+  await typeLater('one two three');
+  expect(noteCreate.mock.calls.map(([body]) => body)).toEqual(['from the phone']);
+});
+
 it('sends nothing more of a deleted note, and brings a refused one back with its text', async () => {
   const deletion = answeredLater<object>();
   const noteUpdate = vi.fn(async () => saved);

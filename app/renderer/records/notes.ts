@@ -20,6 +20,8 @@ const withTexts = (note: NoteRecord): NoteRecord => ({ ...note, title: note.titl
 
 interface Unsaved extends NoteDraft {
   readonly change: { done(): void; takeBack(): void };
+  /** The service may have any of them: an answer can be lost. */
+  readonly tried: NoteText[];
   timer: ReturnType<typeof setTimeout>;
   /** The person knows already that it could not be saved. */
   isTold: boolean;
@@ -62,10 +64,10 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
   const saveFailed = createAnnouncer<[id: string, answer: Refusal]>('a note that was not saved');
   const unsaved = new Map<string, Unsaved>();
   const savedAt = new Map<string, string>();
+  /** When each note here was last the one that the service has. */
+  const freshAt = new Map<string, number>();
   const deleted = new Set<string>();
   let loaded = false;
-  /** When the notes here were last those that the service has. */
-  let freshAt = 0;
   let failure: Refusal | null = null;
 
   list.take([], 0);
@@ -75,13 +77,13 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
   const touchedAt = (note: NoteRecord) => [savedAt.get(note.id) ?? '', note.updated_at ?? ''].sort()[1] ?? '';
 
   /** What was written on another device would be lost under this text: it becomes a note of its own. */
-  async function keepTheirs(id: string, { from, text }: NoteDraft): Promise<void> {
-    if (Math.abs(Date.now() - freshAt) < FRESH_MS) return;
+  async function keepTheirs(id: string, { from, text, tried }: Unsaved): Promise<void> {
+    if (Math.abs(Date.now() - (freshAt.get(id) ?? 0)) < FRESH_MS) return;
     const answer = await ask(() => api.notesList());
-    if (!answer?.ok) return;
-    freshAt = Date.now();
-    const theirs = answer.body.notes?.map(withTexts).find((note) => note.id === id);
-    if (!theirs || theirs.updated_at === savedAt.get(id) || isSame(theirs, from) || isSame(theirs, text)) return;
+    const theirs = answer?.ok && answer.body.notes?.map(withTexts).find((note) => note.id === id);
+    if (!theirs || theirs.updated_at === savedAt.get(id) || !noteText(theirs).trim()) return;
+    if ([from, text, ...tried].some((known) => isSame(known, theirs))) return;
+    tried.push(theirs);
     await createNote(noteText(theirs));
   }
 
@@ -92,10 +94,12 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
       if (!sent) return true;
       clearTimeout(sent.timer);
       await keepTheirs(id, sent);
+      sent.tried.push(sent.text);
       const answer = (await ask(() => api.noteUpdate(id, sent.text))) ?? NO_ANSWER;
       const isNewest = unsaved.get(id) === sent;
       if (answer.ok) {
         if (answer.body.updated_at) savedAt.set(id, answer.body.updated_at);
+        freshAt.set(id, Date.now());
         const newer = unsaved.get(id);
         if (isNewest) {
           unsaved.delete(id);
@@ -132,7 +136,7 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
     before?.change.takeBack();
     const timer = setTimeout(() => save(id), saveAfterMs);
     const from = before?.from ?? { title: note.title, body: note.body };
-    unsaved.set(id, { from, text, change, timer, isTold: before?.isTold ?? false });
+    unsaved.set(id, { from, text, change, timer, tried: before?.tried ?? [], isTold: before?.isTold ?? false });
     drafts.keep(id, { from, text });
   }
 
@@ -168,11 +172,13 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
     const asked = lists.now();
     const answer = (await ask(() => api.notesList())) ?? { ...NO_ANSWER, notes: [] };
     failure = answer.ok || answer.status === 401 ? null : answer;
-    // What somebody types lies over the answer.
-    if (answer.ok && unsaved.size === 0) freshAt = Date.now();
-    if (answer.ok && list.take((answer.body.notes ?? []).map(withTexts), asked) && !loaded) {
-      loaded = true;
-      bringBack();
+    if (answer.ok && list.take((answer.body.notes ?? []).map(withTexts), asked)) {
+      // What somebody types lies over the answer.
+      for (const { id } of notes()) if (!unsaved.has(id)) freshAt.set(id, Date.now());
+      if (!loaded) {
+        loaded = true;
+        bringBack();
+      }
     }
     changed.tell();
     return answer.ok;
