@@ -149,7 +149,6 @@ export function createSupportChat(engine: Engine) {
 
   return {
     element,
-    read,
     enter() {
       broken.clear();
       isAtEnd = true;

@@ -177,7 +177,9 @@ export function createPersona({ api, ask, uiLang }: PersonaPorts) {
     async loadPair(): Promise<void> {
       if (pair?.pick) return;
       const answer = await ask(() => api.personaDuel());
-      if (!pair?.pick) setPair(answer?.ok && answer.duel ? { ...answer.duel, pick: null, isOwn: null } : null);
+      // What somebody reads stays when the service can't be reached.
+      if (!answer?.ok || answer.soft || pair?.pick) return;
+      setPair(answer.duel && { ...answer.duel, pick: null, isOwn: null });
     },
     /** Gives false when the pick could not be saved; the sides can be pressed again then. */
     async pickPair(pick: 'a' | 'b'): Promise<boolean> {

@@ -196,10 +196,13 @@ export const joinWords: Join = (u2) => {
   const head = (title: string, line: string, count: unknown) => html`
     <header class="ch"><h2>${tr(title)}</h2><span class="count num">${count}</span><p>${tr(line)}</p></header>`;
 
+  /** Nobody is stopped in the middle of a word. */
+  const isAboutLocked = () => profile.isOutdated() && !profile.isAboutChanged();
+
   const aboutView = () => html`
-    <div class="compose ${profile.isOutdated() ? 'is-locked' : ''}">
+    <div class="compose ${isAboutLocked() ? 'is-locked' : ''}">
       <div class="grows" data-text=${profile.about()}>
-        <textarea id="about-in" rows="1" maxlength="1000" dir="auto" aria-label=${tr('О себе')} ?readonly=${profile.isOutdated()}
+        <textarea id="about-in" rows="1" maxlength="1000" dir="auto" aria-label=${tr('О себе')} ?readonly=${isAboutLocked()}
           .value=${live(profile.about())}
           @input=${(event: Event) => {
             profile.editAbout((event.target as HTMLTextAreaElement).value);
