@@ -131,7 +131,8 @@ export const joinHome: Join = (u2: U2) => {
   u2.on('result', () => void (shown === 'res' && card.fill()));
   u2.on('homeNotice', notice.show);
 
-  for (const event of ['lang', 'state', 'ear', 'apps', 'daily', 'model', 'offline'] as const) u2.on(event, redraw);
+  for (const event of ['lang', 'state', 'ear', 'apps', 'daily', 'model', 'offline', 'screen'] as const)
+    u2.on(event, redraw);
   engine.choices.onChange(redraw);
   engine.records.dictionary.onChange(redraw);
 
