@@ -123,7 +123,8 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
 
   const copy = () => act('copy', u2.copyText, 'Не удалось скопировать');
 
-  function keep() {
+  function keep({ detail }: MouseEvent) {
+    if (detail > 1) return;
     if (done.has('notes')) return u2.show('notes');
     const id = record()?.id || undefined;
     const create = async (text: string) => (await engine.records.notes.createNote(text, id)).ok;
@@ -211,7 +212,7 @@ export function createResultCard(u2: U2, { home, redraw, pickers }: ResultPorts)
       <span><small>${tr(title)}</small><b>${key === 'model' ? u2.famName() : u2.dimLabel(key)}</b></span>
     </button>`;
 
-  const roundButton = (id: string, icon: IconName, title: string, press: (event: Event) => unknown) => html`
+  const roundButton = (id: string, icon: IconName, title: string, press: (event: MouseEvent) => unknown) => html`
     <button id=${id} class="round is-fill rb42" data-tip=${title} aria-label=${title} @click=${press}>${ic(icon)}</button>`;
 
   const bar = () => html`

@@ -98,7 +98,7 @@ export function createDrawer(u2: U2, { act, rewrite, close, redraw }: DrawerPort
               ${TILES.map(
                 ({ action, icon, title }) => html`
                   <button class="tile ${action === 'copy' ? 'is-main' : ''}" data-act=${action}
-                    @click=${({ currentTarget }: Event) => act(action, entry, currentTarget as Element)}>${ic(icon)}${tr(title)}</button>`,
+                    @click=${({ currentTarget, detail }: MouseEvent) => detail < 2 && act(action, entry, currentTarget as Element)}>${ic(icon)}${tr(title)}</button>`,
               )}
             </div>
             ${noteLine(id)}

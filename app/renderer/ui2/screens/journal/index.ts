@@ -133,8 +133,8 @@ export const joinJournal: Join<'openDetail'> = (u2) => {
     journal.setHistoryQuery((target as HTMLInputElement).value);
   }
 
-  function press({ target }: Event) {
-    if (!(target instanceof Element)) return;
+  function press({ target, detail }: MouseEvent) {
+    if (!(target instanceof Element) || detail > 1) return;
     const id = target.closest<HTMLElement>('.item')?.dataset.id;
     const entry = id && journal.find(id);
     if (!entry) return;

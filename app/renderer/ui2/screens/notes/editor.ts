@@ -74,7 +74,7 @@ export function createEditor(u2: U2, { remove, redraw }: EditorPorts) {
     else complain(answer, tr('Не получилось — попробуйте ещё раз'));
   }
   const button = (icon: IconName, name: string, act: () => unknown, classes = '') => html`
-    <button class="btn is-quiet ${classes}" data-tip=${name} aria-label=${name} @click=${act}>${ic(icon)}<span>${name}</span></button>`;
+    <button class="btn is-quiet ${classes}" data-tip=${name} aria-label=${name} @click=${({ detail }: MouseEvent) => detail < 2 && act()}>${ic(icon)}<span>${name}</span></button>`;
 
   return (note: NoteRecord) => {
     const { id, title, body, pinned } = note;

@@ -41,8 +41,8 @@ export const joinNotes: Join = (u2) => {
     return note;
   }
 
-  async function make() {
-    if (state.isMaking) return;
+  async function make({ detail }: MouseEvent) {
+    if (state.isMaking || detail > 1) return;
     state.isMaking = true;
     redraw();
     const answer = await notes.createNote('');
