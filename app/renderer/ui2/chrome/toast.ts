@@ -52,7 +52,7 @@ export const joinToast: Join<'toast' | 'complain'> = (u2) => {
       html`
         <div id="toast" class="toast ${kind ? 'is-err' : ''}">
           ${ic(kind ? 'alert' : 'check', 'sm')}
-          <span id="toast-t">${text}</span>
+          <span id="toast-t" dir="auto">${text}</span>
           ${action ? html`<button id="toast-act" @click=${press}>${action.label}</button>` : nothing}
         </div>`,
       box,
