@@ -168,6 +168,9 @@ it('loses no words while a service that alone can hear them is away for a moment
   await say(1, 1);
   expect(told('calls-line').at(-1)).toMatchObject({ id: 2, text: '', failed: true });
   expect([told('calls-state').at(-1)?.error, calls.callsHudInfo().error]).toEqual(['no more', 'no more']);
+  troubles.push(new ApiError(402, 'HTTP 402'));
+  await say(1, 1);
+  expect(calls.callsHudInfo().error).toBe('unheard');
   await say(1, 1);
   expect([told('calls-state').at(-1)?.error, calls.callsHudInfo().error]).toEqual(['', '']);
 });
