@@ -123,7 +123,9 @@ export function createSubtitles({ call, frame, words, openLanguages }: SubtitleP
       clearTimeout(quietTimer);
       quietTimer = window.setTimeout(() => setQuiet(true), QUIET_MS);
     }
-    const shown = told.lines.map(({ id, orig, trans }): Cue => ({ id, text: isPlain() ? orig : trans, orig }));
+    const shown = told.lines.map(({ id, orig, trans }): Cue => {
+      return { id, text: isPlain() ? orig : trans, orig: trans === orig ? '' : orig };
+    });
     // A sentence that is not translated yet waits.
     cues.take(shown.filter(({ text }) => text));
     draw();
