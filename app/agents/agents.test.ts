@@ -322,6 +322,19 @@ describe('an approval', () => {
     expect(rig.card()).toMatchObject({ phase: 'thinking', approval: { approvalId: 'p1' } });
   });
 
+  it('is asked for on one card alone, whichever it came to first', async () => {
+    const rig = await asked();
+    await act(rig, 'dismiss');
+    // The next turn asks before this computer knows of it.
+    rig.relay.answers.set('POST /v1/agents/m1/turns', { turn_id: 't2', thread_id: 'th1' });
+    rig.relay.tell('approval', question, 't2');
+    await pass();
+    await ask(rig);
+    expect(rig.card()).toMatchObject({ phase: 'thinking', approval: { approvalId: 'p1' } });
+    await act(rig, 'dismiss');
+    expect(rig.card()).toBeNull();
+  });
+
   it('is asked for on a card that has failed, too', async () => {
     const rig = await asked();
     rig.relay.tell('turn.failed', { error: 'timeout' });

@@ -31,6 +31,8 @@ export function createOpenCard({ publish, isMuted }: OpenCardPorts) {
 
   function show(next: AgentCard | null): void {
     if (current && next && !isOpen(next) && isOwed(held(current))) behind = [...behind, held(current)];
+    // It had come before anybody knew its request, and opened a card of its own.
+    if (next?.approval) behind = behind.filter(({ approval }) => approval?.approvalId !== next.approval?.approvalId);
     current = next && Object.freeze({ ...next, muted: isMuted() });
     publish(current);
     if (!current) bringNext();
