@@ -33,6 +33,7 @@ function joinCalls(made: Base & AccountParts & Pick<Features, 'models' | 'localW
     recordingActive: () => dictation().recording.recordingActive(),
     endRecording: () => dictation().recording.endRecording(),
     isWriting: () => dictation().processingStartedAt() > 0,
+    silenceAgents: () => late().agents.desk.act('stop-speaking', {}),
     ownProcesses: shell.app.processIds,
     pill: {
       push: (name, payload) => late().pill.push(name, payload),

@@ -37,6 +37,8 @@ export interface CallsPorts {
   endRecording(): void;
   /** A dictation is being written. */
   isWriting(): boolean;
+  /** An agent's answer that is being read aloud ends: the call would take it for the other side's words. */
+  silenceAgents(): void;
   /** Of the program's processes. */
   ownProcesses(): number[];
   pill: {

@@ -75,6 +75,7 @@ export function createSession(
       dubbing.begin();
       replies.begin();
       warm(startTier);
+      ports.silenceAgents();
       run.capture.start();
       const by = cloud.cloudWanted() ? 'in the cloud' : `the ear is «${startTier}»`;
       logger.info(`calls: on, ${by}, ${from} → ${callsTarget() || 'as spoken'}`);

@@ -159,6 +159,7 @@ export function startCalls(given: Partial<World> = {}) {
     recordingActive: () => world.isRecording,
     endRecording() {},
     isWriting: () => false,
+    silenceAgents() {},
     ownProcesses: () => [],
     pill: {
       push: (name, payload) => name === 'hud-sub' && frames.push(payload),
