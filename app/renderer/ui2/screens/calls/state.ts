@@ -47,6 +47,11 @@ export function createCallsState(u2: U2, { changed, turned, lacksModel }: CallsS
   }
   const follow = async (call: () => Promise<CallsStatus>) => setStatus(await ask(call));
 
+  function offerModel() {
+    u2.toast(tr('Нужна модель на этом компьютере'), null, 'err');
+    lacksModel();
+  }
+
   function translator(): Translator {
     const told = status?.translator;
     if (!to()) return 'off';
@@ -86,6 +91,8 @@ export function createCallsState(u2: U2, { changed, turned, lacksModel }: CallsS
       changed();
       await ask(() => stored);
       await follow(api.callsStatus);
+      // Nothing of the call would be heard any more.
+      if (changes.callsCloud === false && isOn() && !status?.tier) offerModel();
     },
 
     async startOrStop() {
@@ -98,9 +105,7 @@ export function createCallsState(u2: U2, { changed, turned, lacksModel }: CallsS
       setStatus(answer);
       changed();
       if (!answer) return u2.toast(tr('Не получилось'), null, 'err');
-      if (!isStart || answer.error !== 'no-model') return;
-      u2.toast(tr('Нужна модель на этом компьютере'), null, 'err');
-      lacksModel();
+      if (isStart && answer.error === 'no-model') offerModel();
     },
 
     async fetchTranslator(isWanted: boolean) {
