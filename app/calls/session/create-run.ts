@@ -77,6 +77,7 @@ export function createRun(ports: RunPorts, { session, startTier, detector }: Run
     ports.renewPill();
   });
   capture.onLevel((level) => {
+    ports.callsLog().reached(id, capture.state().seconds);
     ports.send('calls-level', level);
     if (pill.hudLastState() === 'calls') pill.push('hud-sub-level', level);
   });
