@@ -3,7 +3,7 @@ import { type AnswerBlock, type ListItem, parse, type Span, streamingText } from
 
 function piece({ text, code, italic, bold, link }: Span): TemplateResult | string {
   let drawn: TemplateResult | string = text;
-  if (code) drawn = html`<code>${drawn}</code>`;
+  if (code) drawn = html`<code dir="ltr">${drawn}</code>`;
   if (italic) drawn = html`<em>${drawn}</em>`;
   if (bold) drawn = html`<b>${drawn}</b>`;
   // Shown, never followed.
@@ -44,7 +44,7 @@ function draw(block: AnswerBlock): TemplateResult {
     case 'rule':
       return html`<hr />`;
     case 'code':
-      return html`<pre>${block.lines.join('\n')}</pre>`;
+      return html`<pre dir="ltr">${block.lines.join('\n')}</pre>`;
     case 'table':
       return html`<div>${block.rows.map((cells, index) => row(cells, block.header && index === 0))}</div>`;
     case 'list':
