@@ -107,6 +107,7 @@ export function joinWindows(made: Base & AccountParts & Features & DictationPart
     shortcutInForce: triggers.inForce,
     pushToTalkRuns: triggers.platformPttStarted,
     dictation: dictation.forPill,
+    looksLocked: made.ownSession.looksLocked,
     pressed: triggers.pressedForUs,
     insert: insertion.insert,
     copy,

@@ -21,7 +21,7 @@ import { createPillWindow } from './window';
 export interface PillPorts
   extends Pick<PillStatePorts, 'shortcutInForce' | 'pushToTalkRuns'>,
     Pick<PillListPorts, 'recentClips'>,
-    Pick<PillVerbPorts, 'insert' | 'copy' | 'addDictionaryTerm' | 'tray' | 'pressed'> {
+    Pick<PillVerbPorts, 'insert' | 'copy' | 'addDictionaryTerm' | 'tray' | 'looksLocked' | 'pressed'> {
   shell: Pick<Shell, 'createWindow' | 'displays' | 'colours' | 'menus'>;
   logger: Logger;
   background: Background;

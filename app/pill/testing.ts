@@ -179,6 +179,7 @@ export function startPill(change: Partial<PillPorts> = {}) {
     insert,
     copy,
     recentClips: async () => [],
+    looksLocked: async () => false,
     pressed() {},
     addDictionaryTerm: async () => ({ ok: true }),
     shortcutInForce: () => world.shortcutInForce,

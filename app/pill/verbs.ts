@@ -36,6 +36,8 @@ export interface PillVerbPorts extends HubMenuPorts {
   apiClient: Pick<ApiClient, 'noteCreate'>;
   addDictionaryTerm(term: string, asker: string): Promise<PillVerbs['dict-add']['reply']>;
   setModel(family: string): Promise<unknown>;
+  /** Nobody sees the pill. */
+  looksLocked(): Promise<boolean>;
   /** A press on the pill has reached no other program. */
   pressed(): void;
   menus: Pick<Menus, 'popup'>;
@@ -259,14 +261,15 @@ function callVerbs(
   };
 }
 
-function agentVerbs({ agents, settings }: PillVerbPorts): Some<Extract<VerbName, `agent-${string}`>> {
+function agentVerbs({ agents, settings, looksLocked }: PillVerbPorts): Some<Extract<VerbName, `agent-${string}`>> {
   const act = (verb: string) => (payload: object) => agents.act(verb, payload);
   return {
     'agent-approve': act('approve'),
     'agent-deny': act('deny'),
     'agent-undo': act('undo'),
     'agent-retry': act('retry'),
-    'agent-dismiss': act('dismiss'),
+    // Behind a locked screen its time runs out unread, and then begins anew.
+    'agent-dismiss': async () => ((await looksLocked()) ? { ok: false } : agents.act('dismiss', {})),
     'agent-mute': act('mute'),
     'agent-stop-speaking': act('stop-speaking'),
     'agent-insert': act('insert'),
