@@ -130,7 +130,7 @@ export function createAgentClient(ports: AgentClientPorts) {
     const asked = performance.now();
     const dispatcher = pool;
     wake = () => {
-      if (dispatcher !== pool || performance.now() - asked < TRUSTED_MS) return;
+      if (performance.now() - asked < TRUSTED_MS) return;
       pool = connectionPool();
       void dispatcher.destroy();
     };

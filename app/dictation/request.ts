@@ -4,7 +4,7 @@ import { isRecord } from '../core/records';
 import { steadyNow } from '../core/steady-clock';
 import { NETWORK_ERROR, statusOf } from '../service/answers';
 import type { ApiClient } from '../service/api-client';
-import { dictatePatienceMs } from '../service/api-request';
+import { connectionPool, dictatePatienceMs } from '../service/api-request';
 import { type DictateParams, dictateFields } from '../service/dictation-form';
 import type { AddressedVerdict, DictationResult } from '../shared/dictation';
 import type { Kept } from './kept';
@@ -72,7 +72,9 @@ export function createDictationRequest(ports: DictationRequestPorts) {
         const streamed = live && number === 1 ? await finishLive(live, audio, params) : null;
         if (streamed) return streamed;
         expectAnswer();
-        return readResult(await apiClient.dictate(service, token, audio, params));
+        // What went before may have failed because the open connections are dead.
+        const ownPool = live || number > 1 ? connectionPool() : undefined;
+        return readResult(await apiClient.dictate(service, token, audio, params, ownPool));
       } catch (failure) {
         if (statusOf(failure) === 401) ports.handleUnauthorized(token);
         throw failure;
