@@ -4,7 +4,7 @@ import type { Logger } from '../core/logger';
 import { pause } from '../core/pause';
 import { isRecord } from '../core/records';
 import { ApiError, NETWORK_ERROR } from '../service/answers';
-import { type Method, pathSegment, type RequestOptions } from '../service/api-request';
+import { connectionPool, type Method, pathSegment, type RequestOptions } from '../service/api-request';
 import { formOf } from '../service/dictation-form';
 
 /** The live take cannot serve: the whole recording goes the usual way. */
@@ -106,8 +106,10 @@ export class LiveTake {
         tail_seq: String(this.seq),
       }),
     });
+    // With a piece unanswered for so long, the open connections may be dead.
+    const dispatcher = this.finishing ? connectionPool() : undefined;
     try {
-      return await this.options.request('POST', `${this.path()}/finish`, { form, timeoutMs });
+      return await this.options.request('POST', `${this.path()}/finish`, { form, timeoutMs, dispatcher });
     } catch (failure) {
       const unusable = failure instanceof ApiError && NOT_THIS_TAKE.includes(failure.status);
       const unheard = !(failure instanceof ApiError) && reasonOf(failure) === NETWORK_ERROR;

@@ -9,7 +9,7 @@ import { createAddDictionaryTerm } from '../ipc/dictionary';
 import { createVoiceClips } from '../ipc/voice-clips';
 import { createAccountCall } from '../service/account-call';
 import { createApiClient } from '../service/api-client';
-import { connectionPool, createApiRequest } from '../service/api-request';
+import { connectionPool, createApiRequest, followNetwork } from '../service/api-request';
 import { createAttachments } from '../service/attachments';
 import { createAuthedCall } from '../service/replies';
 import { createFetchSound } from '../service/sound-request';
@@ -24,7 +24,7 @@ export function joinAccount(made: Base, late: Late): AccountParts {
 
   const deviceIdentity = createDeviceIdentity({ logger, platform });
   const session = createSession({ logger, store, service: () => settings().apiBaseUrl });
-  const pool = connectionPool();
+  const pool = followNetwork(connectionPool);
   const apiRequest = createApiRequest({ logger, deviceIdentity, session, pool });
   const apiClient = createApiClient(apiRequest);
 

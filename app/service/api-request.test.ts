@@ -2,7 +2,7 @@ import { createServer } from 'node:net';
 import { Agent, type Dispatcher } from 'undici';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { ApiError, messageFromBody } from './answers';
-import { connectionPool, createApiRequest, joinUrl } from './api-request';
+import { connectionPool, createApiRequest, followNetwork, joinUrl } from './api-request';
 import { formOf } from './dictation-form';
 import { sendJson, startLoopback } from './testing';
 
@@ -18,8 +18,7 @@ async function serviceThat(answer: Parameters<typeof startLoopback>[0]) {
   return service;
 }
 
-function client(device?: string) {
-  const pool = connectionPool();
+function client(device?: string, pool: Dispatcher = connectionPool()) {
   closers.push(() => pool.destroy());
   const warnings: unknown[] = [];
   const renewals: unknown[] = [];
@@ -90,6 +89,30 @@ describe('apiRequest', () => {
     const failure = await failureOf(client().apiRequest(service.base, 'PUT', '/'));
     expect(failure).toMatchObject({ message: 'network error' });
     expect(failure).not.toHaveProperty('status');
+  });
+
+  it('opens a new connection in another network', async () => {
+    const ports: unknown[] = [];
+    const service = await serviceThat((_, response, { socket }) => {
+      ports.push(socket.remotePort);
+      sendJson(response, {});
+    });
+    let address = '192.0.2.1';
+    const { apiRequest } = client(
+      '',
+      followNetwork(connectionPool, () => address),
+    );
+    const ask = async () => {
+      await apiRequest(service.base, 'GET', '/');
+      // Until the connection is free again.
+      await new Promise(setImmediate);
+    };
+    await ask();
+    await ask();
+    address = '198.51.100.1';
+    await ask();
+    expect(new Set(ports.slice(0, 2)).size).toBe(1);
+    expect(new Set(ports).size).toBe(2);
   });
 
   it('takes a renewed session from a success only', async () => {

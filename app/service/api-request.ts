@@ -1,3 +1,4 @@
+import { networkInterfaces } from 'node:os';
 import type { Dispatcher, FormData } from 'undici';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
@@ -30,12 +31,34 @@ export interface ApiRequestPorts {
 const DEFAULT_TIMEOUT_MS = 30_000;
 const STUCK_GRACE_MS = 5000;
 
+/** Whatever the service offers: a connection that lies idle for longer may be dead without anybody knowing. */
+const IDLE_MS = 4000;
+
 /**
  * The HTTP client's own time limits are off: it would give up on a long recording after five minutes
  * without headers, and the recording would be sent again.
  */
 export const connectionPool = (options: Agent.Options = {}): Agent =>
-  new Agent({ headersTimeout: 0, bodyTimeout: 0, ...options });
+  new Agent({ headersTimeout: 0, bodyTimeout: 0, keepAliveMaxTimeout: IDLE_MS, ...options });
+
+/**
+ * A pool for each network: once the computer is in another one, the connections of the last lead nowhere, and nobody
+ * tells.
+ */
+export function followNetwork(open: () => Agent, addresses = () => JSON.stringify(networkInterfaces())): Dispatcher {
+  let network = addresses();
+  let pool = open();
+  return pool.compose(() => (request, handler) => {
+    const now = addresses();
+    if (now !== network) {
+      // What is on its way may still arrive.
+      void pool.close();
+      pool = open();
+      network = now;
+    }
+    return pool.dispatch(request, handler);
+  });
+}
 
 export const joinUrl = (base: string, path: string): string => base.replace(/\/+$/, '') + path;
 
