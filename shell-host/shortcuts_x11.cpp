@@ -86,10 +86,11 @@ bool Shortcuts::take(const Held &shortcut) {
                                           XCB_GRAB_MODE_ASYNC, XCB_GRAB_MODE_ASYNC);
     }
     bool free = true;
-    for (const auto &cookie : asked) {
-        if (xcb_generic_error_t *error = xcb_request_check(connection, cookie)) {
+    for (qsizetype at = 0; at < asked.size(); at++) {
+        if (xcb_generic_error_t *error = xcb_request_check(connection, asked[at])) {
             std::free(error);
-            free = false;
+            // On the key of a second layout another program may have its own. The first key works all the same.
+            if (at < lockStates().size()) free = false;
         }
     }
     if (!free) letGo(shortcut, lockStates());
