@@ -102,11 +102,7 @@ describe('apiRequest', () => {
       '',
       followNetwork(connectionPool, () => address),
     );
-    const ask = async () => {
-      await apiRequest(service.base, 'GET', '/');
-      // Until the connection is free again.
-      await new Promise(setImmediate);
-    };
+    const ask = () => apiRequest(service.base, 'GET', '/');
     await ask();
     await ask();
     address = '198.51.100.1';

@@ -1,4 +1,5 @@
 import { networkInterfaces } from 'node:os';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Dispatcher, FormData } from 'undici';
 import { reasonOf } from '../core/errors';
 import type { Logger } from '../core/logger';
@@ -95,7 +96,10 @@ export function createApiRequest({ logger, deviceIdentity, session, pool }: ApiR
       body = options.raw;
     }
     const answer = await request(url, { method, headers, body, signal, dispatcher: options.dispatcher ?? pool });
-    return { status: answer.statusCode, headers: answer.headers, text: await answer.body.text() };
+    const text = await answer.body.text();
+    // Only then is its connection free. Who asks next at once would open another one, which takes long on a slow line.
+    await nextTurn();
+    return { status: answer.statusCode, headers: answer.headers, text };
   }
 
   return async (baseUrl, method, path, options = {}) => {
