@@ -34,13 +34,21 @@ const STUCK_GRACE_MS = 5000;
 
 /** Whatever the service offers: a connection that lies idle for longer may be dead without anybody knowing. */
 const IDLE_MS = 4000;
+/** While an answer is awaited, the system asks the other end for a sign of life, and gives up ten seconds later. */
+const PROBE_MS = 10_000;
 
 /**
  * The HTTP client's own time limits are off: it would give up on a long recording after five minutes
  * without headers, and the recording would be sent again.
  */
 export const connectionPool = (options: Agent.Options = {}): Agent =>
-  new Agent({ headersTimeout: 0, bodyTimeout: 0, keepAliveMaxTimeout: IDLE_MS, ...options });
+  new Agent({
+    headersTimeout: 0,
+    bodyTimeout: 0,
+    keepAliveMaxTimeout: IDLE_MS,
+    connect: { keepAliveInitialDelay: PROBE_MS },
+    ...options,
+  });
 
 /**
  * A pool for each network: once the computer is in another one, the connections of the last lead nowhere, and nobody
