@@ -32,8 +32,11 @@ export interface ApiRequestPorts {
 const DEFAULT_TIMEOUT_MS = 30_000;
 const STUCK_GRACE_MS = 5000;
 
-/** Whatever the service offers: a connection that lies idle for longer may be dead without anybody knowing. */
-const IDLE_MS = 4000;
+/**
+ * Whatever the service offers: a connection that lies idle for longer may be dead without anybody knowing. The look for
+ * the service every five seconds keeps one open, so that nobody waits for a new one.
+ */
+const IDLE_MS = 7000;
 /** While an answer is awaited, the system asks the other end for a sign of life, and gives up ten seconds later. */
 const PROBE_MS = 10_000;
 
