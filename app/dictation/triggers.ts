@@ -252,6 +252,7 @@ export function createTriggers(ports: TriggerPorts) {
   return {
     requests,
     registerToggleHotkey: toggle.registerToggleHotkey,
+    accountChanged: listener.followButton,
     moveReservedShortcut: toggle.moveReservedShortcut,
     hotkeyState: toggle.hotkeyState,
     inForce,

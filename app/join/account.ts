@@ -42,10 +42,11 @@ export function joinAccount(made: Base, late: Late): AccountParts {
       end: () => late().dictation.recording.endRecording(),
     },
     stateSet(state) {
-      const { tray, pill, dictation, calls, insertion } = late();
+      const { tray, pill, dictation, triggers, calls, insertion } = late();
       tray.stateSet(state);
       pill.applyHudVisibility();
       dictation.handoff.agentsFollowState(state);
+      triggers.accountChanged();
       calls.accountChanged();
       // Several people may have kept calls here, and nobody can tell whose is whose: none of them loses any. Whoever signs in
       // only after them finds none.
