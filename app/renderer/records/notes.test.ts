@@ -105,6 +105,25 @@ it('lays no text over one that came from another device: that one becomes a note
   expect(noteCreate.mock.calls.map(([body]) => body)).toEqual(['a\nfrom the phone']);
 });
 
+it('waits with a text while the one from another device can’t be saved as a note of its own', async () => {
+  const notesList = vi.fn(async () => list(note('a')));
+  const noteCreate = vi
+    .fn(async (): Promise<object> => ({ ok: true, body: { id: 'n' } }))
+    .mockResolvedValueOnce(REFUSED);
+  const noteUpdate = vi.fn(async () => saved);
+  const { notes } = newNotes({ notesList, noteCreate, noteUpdate });
+  await notes.loadNotes();
+  const now = Date.now() + 61_000;
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(now);
+  notesList.mockResolvedValue(list(note('a', 'a', 'from the phone')));
+  notes.editNote('a', { title: 'a', body: 'typed here' });
+  await later(700);
+  const early = noteUpdate.mock.calls.length;
+  await later(15_000);
+  clock.mockRestore();
+  expect([early, noteCreate.mock.calls.length, noteUpdate.mock.calls.length]).toEqual([0, 2, 1]);
+});
+
 it('makes one note of what came from another device, and none of what was typed here, though saves fail for minutes', async () => {
   let clock = Date.now();
   vi.spyOn(Date, 'now').mockImplementation(() => clock);

@@ -76,15 +76,24 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
   /** The time of the last change. The record's own time moves only with a read, so that no list jumps while somebody types. */
   const touchedAt = (note: NoteRecord) => [savedAt.get(note.id) ?? '', note.updated_at ?? ''].sort()[1] ?? '';
 
-  /** What was written on another device would be lost under this text: it becomes a note of its own. */
-  async function keepTheirs(id: string, { from, text, tried }: Unsaved): Promise<void> {
-    if (Math.abs(Date.now() - (freshAt.get(id) ?? 0)) < FRESH_MS) return;
+  /**
+   * What was written on another device would be lost under this text: it becomes a note of its own. Gives the failure when that
+   * is to be tried again first.
+   */
+  async function keepTheirs(id: string, { from, tried }: Unsaved): Promise<Refusal | null> {
+    if (Math.abs(Date.now() - (freshAt.get(id) ?? 0)) < FRESH_MS) return null;
     const answer = await ask(() => api.notesList());
-    const theirs = answer?.ok && answer.body.notes?.map(withTexts).find((note) => note.id === id);
-    if (!theirs || theirs.updated_at === savedAt.get(id) || !noteText(theirs).trim()) return;
-    if ([from, text, ...tried].some((known) => isSame(known, theirs))) return;
+    const all = (answer?.ok && answer.body.notes?.map(withTexts)) || [];
+    const theirs = all.find((note) => note.id === id);
+    if (!theirs || theirs.updated_at === savedAt.get(id)) return null;
+    if ([from, ...tried].some((known) => isSame(known, theirs))) return null;
+    const text = noteText(theirs);
+    // It may have been made already, and the answer was lost.
+    if (!text.trim() || all.some((note) => note !== theirs && noteText(note) === text)) return null;
+    const made = await createNote(text);
+    if (!made.ok && mayPass(made)) return made;
     tried.push(theirs);
-    await createNote(noteText(theirs));
+    return null;
   }
 
   function save(id: string): Promise<boolean> {
@@ -93,9 +102,9 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
       const sent = unsaved.get(id);
       if (!sent) return true;
       clearTimeout(sent.timer);
-      await keepTheirs(id, sent);
       sent.tried.push(sent.text);
-      const answer = (await ask(() => api.noteUpdate(id, sent.text))) ?? NO_ANSWER;
+      const failed = await keepTheirs(id, sent);
+      const answer = failed ?? (await ask(() => api.noteUpdate(id, sent.text))) ?? NO_ANSWER;
       const isNewest = unsaved.get(id) === sent;
       if (answer.ok) {
         if (answer.body.updated_at) savedAt.set(id, answer.body.updated_at);
