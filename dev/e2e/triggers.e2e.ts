@@ -58,7 +58,8 @@ const test = plain.extend('ready', async ({ murvo }) => {
 test('every trigger works, whatever layout is active and whatever is locked', async ({ desktop, ready: murvo }) => {
   const { input, session } = desktop;
   const toggle = () => input.press(...CONTROL_SPACE);
-  await session.run('setxkbmap', ['-layout', 'ru,us']);
+  // The right Control key has something else on it.
+  await session.run('setxkbmap', ['-layout', 'ru,us', '-option', 'compose:rctrl']);
   await input.press('Caps_Lock');
   await input.press('Num_Lock');
   await records(
@@ -74,8 +75,8 @@ test('every trigger works, whatever layout is active and whatever is locked', as
     () => input.holdButton('back'),
     () => input.releaseButton('back'),
   );
-  // Z in the second of two layouts, and then in the first.
-  await session.run('setxkbmap', ['-layout', 'us,de']);
+  // Z in the last of three layouts, and then in the first.
+  await session.run('setxkbmap', ['-layout', 'us,ru,de']);
   await murvo.main.evaluate('murvo.saveSettings({ globalShortcut: "Control+Alt+Z" })');
   const press = (code: string) => () => input.press('ctrl', 'alt', code);
   await records(murvo, press('29'), press('52'));
