@@ -110,7 +110,7 @@ function desktop({
       focusedWindowClass,
       programInFront: async () => desk.program,
       focusedWindow: () => desk.window,
-      pasteChordFor: (cls) => linuxPasteChordFor(cls, DEFAULT_SETTINGS),
+      pasteChordFor: (cls) => linuxPasteChordFor(cls, DEFAULT_SETTINGS, () => true),
       windowKind,
       sendChord: send,
       sendUndo: () => send('ctrl+z'),

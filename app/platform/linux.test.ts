@@ -102,6 +102,8 @@ it('pastes into terminals and browsers with their own chords', () => {
     'shift+Insert',
     'ctrl+v',
   ]);
+  // There nothing but Shift makes an Insert.
+  expect(adapter({ keyboard: FRENCH }).platform.pasteChordFor('Google-chrome')).toBe('ctrl+v');
 });
 
 describe('sending keys', () => {
