@@ -30,11 +30,11 @@ function agentsOn() {
 }
 
 function handoff(agents: Agents = agentsOn().agents) {
-  const world = { recording: false, pill: 'idle' as const, pastedAt: 0, app: 'editor' };
+  const world = { recording: false, pill: 'idle' as const, pastedAt: 0, app: 'editor', window: 0 };
   const made = createAgentHandoff({
     logger: { warn() {} },
     agents,
-    platform: { focusedWindowClass: async () => world.app },
+    platform: { focusedWindowClass: async () => world.app, focusedWindow: () => world.window },
     session: { owner: () => 'ada' },
     recordingActive: () => world.recording,
     ownsPill: () => true,
@@ -57,6 +57,8 @@ describe('where a dictation was made', () => {
     world.app = 'terminal';
     await pass(15_000);
     expect(await claimDictatedApp()).toBe('terminal');
+    world.window = 7;
+    expect(await claimDictatedApp()).toBe('terminal 7');
   });
 
   it('is nobody’s business without agents', () => {
