@@ -335,6 +335,19 @@ describe('an approval', () => {
     expect(rig.card()).toBeNull();
   });
 
+  it('for the next turn leaves an older one its answer', async () => {
+    const rig = await asked();
+    rig.relay.answers.set('POST /v1/agents/m1/turns', { turn_id: 't2', thread_id: 'th1' });
+    rig.relay.tell('approval', question, 't2');
+    await pass();
+    await ask(rig, 'Murvo, send it');
+    expect(rig.card()).toMatchObject({ request: 'Send it', approval: { approvalId: 'p1' } });
+    await act(rig, 'dismiss');
+    rig.relay.tell('reply.done', LETTER);
+    await pass();
+    expect(rig.card()).toMatchObject({ request: 'Write to Ann', approval: null, canInsert: true });
+  });
+
   it('is asked for on a card that has failed, too', async () => {
     const rig = await asked();
     rig.relay.tell('turn.failed', { error: 'timeout' });

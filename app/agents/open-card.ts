@@ -21,6 +21,12 @@ const isReady = ({ approval, done, canRetry }: AgentCard) => approval !== null |
 const held = (card: AgentCard): AgentCard =>
   card.phase === 'inserting' ? { ...card, phase: 'answered', canInsert: true } : card;
 
+/** It had come before anybody knew its request: to a card of its own, or to one that still has an answer to bring. */
+const withoutQuestion = (cards: readonly AgentCard[], id: string): AgentCard[] =>
+  cards
+    .map((card) => (card.approval?.approvalId === id ? { ...card, approval: null } : card))
+    .filter(({ phase, approval }) => phase !== 'approval' || approval);
+
 /** The one card that is open at a time. What it has given way to comes back behind it, when there is something to say. */
 export function createOpenCard({ publish, isMuted }: OpenCardPorts) {
   let current: AgentCard | null = null;
@@ -31,8 +37,7 @@ export function createOpenCard({ publish, isMuted }: OpenCardPorts) {
 
   function show(next: AgentCard | null): void {
     if (current && next && !isOpen(next) && isOwed(held(current))) behind = [...behind, held(current)];
-    // It had come before anybody knew its request, and opened a card of its own.
-    if (next?.approval) behind = behind.filter(({ approval }) => approval?.approvalId !== next.approval?.approvalId);
+    if (next?.approval) behind = withoutQuestion(behind, next.approval.approvalId);
     current = next && Object.freeze({ ...next, muted: isMuted() });
     publish(current);
     if (!current) bringNext();
