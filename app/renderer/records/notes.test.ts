@@ -96,7 +96,7 @@ it('lays no text over one that came from another device: that one becomes a note
   const noteCreate = vi.fn(async (_body: string) => ({ ok: true, body: { id: 'n' } }));
   const { notes } = newNotes({ notesList, noteCreate, noteUpdate: async () => saved });
   await notes.loadNotes();
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 61_000);
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 5000);
   notesList.mockImplementation(async () => list(note('a', 'a', 'from the phone'), note('b')));
   // What is read now is hidden by what is typed.
   for (const id of ['a', 'b']) notes.editNote(id, { title: id, body: 'typed on' });
@@ -105,19 +105,20 @@ it('lays no text over one that came from another device: that one becomes a note
   expect(noteCreate.mock.calls.map(([body]) => body)).toEqual(['a\nfrom the phone']);
 });
 
-it('waits with a text while the one from another device can’t be saved as a note of its own', async () => {
-  const notesList = vi.fn(async () => list(note('a')));
+it('waits with a text while the one from another device can’t be read, or saved as a note of its own', async () => {
+  const notesList = vi.fn(async (): Promise<object> => list(note('a')));
   const noteCreate = vi
     .fn(async (): Promise<object> => ({ ok: true, body: { id: 'n' } }))
     .mockResolvedValueOnce(REFUSED);
   const noteUpdate = vi.fn(async () => saved);
   const { notes } = newNotes({ notesList, noteCreate, noteUpdate });
   await notes.loadNotes();
-  const now = Date.now() + 61_000;
+  const now = Date.now() + 5000;
   const clock = vi.spyOn(Date, 'now').mockReturnValue(now);
-  notesList.mockResolvedValue(list(note('a', 'a', 'from the phone')));
+  notesList.mockResolvedValue(list(note('a', 'a', 'from the phone'))).mockResolvedValueOnce(REFUSED);
   notes.editNote('a', { title: 'a', body: 'typed here' });
   await later(700);
+  await later(15_000);
   const early = noteUpdate.mock.calls.length;
   await later(15_000);
   clock.mockRestore();
