@@ -1,4 +1,5 @@
 import { expect } from 'vitest';
+import { copy } from '../desktop/clipboard';
 import { dictate } from '../desktop/dictate';
 import { until } from '../desktop/until';
 import { test } from './signed-in';
@@ -52,7 +53,9 @@ test('keeps all that is said into the title of a new note, and shows what anothe
   await main.evaluate('U2.engine.account.saveSettings({ liveDictation: false }), U2.show("notes")');
   await main.click('#nt-new');
   await focused('.nt-title textarea');
-  await input.type('Harbour');
+  // A heading that was copied with its end.
+  await copy(desktop.session, 'Harbour\n');
+  await input.press('ctrl', 'v');
   service.control.script({ path: '/v1/dictate', body: { id: 'a', raw_text: said, final_text: said } });
   await dictate(desktop, murvo);
   const isWhole = ({ title, body }: { title: string; body: string }) => title === 'Harbour' && body === said;
