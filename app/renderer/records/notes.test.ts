@@ -65,15 +65,18 @@ it('keeps what was typed while lists come, and sends it until the service has it
 });
 
 it.each([
-  ['into its note', 'a', ['a typed'], []],
-  ['once', 'a typed', ['a typed'], []],
-  ['into a note of its own when that one was changed elsewhere', 'a elsewhere', ['a elsewhere'], ['a typed\n']],
+  ['into its note', 'a', ['a typed on'], []],
+  ['into its note when only an answer was lost', 'a typed', ['a typed on'], []],
+  ['once', 'a typed on', ['a typed on'], []],
+  ['into a note of its own when that one was changed elsewhere', 'a elsewhere', ['a elsewhere'], ['a typed on\n']],
 ])('brings what a quit cut off %s', async (_, standsThere, titles, made) => {
   const stored = new Map<string, string>();
   const before = newNotes({ notesList: async () => list(note('a')), noteUpdate: async () => REFUSED }, stored);
   await before.notes.loadNotes();
   before.notes.editNote('a', { title: 'a typed', body: '' });
   await before.notes.flushNote();
+  before.notes.editNote('a', { title: 'a typed on', body: '' });
+  vi.clearAllTimers();
 
   const noteCreate = vi.fn(async (_body: string) => ({ ok: true, body: { id: '' } }));
   const noteUpdate = vi.fn(async () => saved);
@@ -83,7 +86,7 @@ it.each([
   await later(700);
   expect(after.titles()).toEqual(titles);
   expect(noteCreate.mock.calls.map(([body]) => body)).toEqual(made);
-  expect(noteUpdate).toHaveBeenCalledTimes(standsThere === 'a' ? 1 : 0);
+  expect(noteUpdate).toHaveBeenCalledTimes(['a', 'a typed'].includes(standsThere) ? 1 : 0);
 
   const third = newNotes({ notesList, noteUpdate, noteCreate }, stored);
   await third.notes.loadNotes();

@@ -20,8 +20,6 @@ const withTexts = (note: NoteRecord): NoteRecord => ({ ...note, title: note.titl
 
 interface Unsaved extends NoteDraft {
   readonly change: { done(): void; takeBack(): void };
-  /** The service may have any of them: an answer can be lost. */
-  readonly tried: NoteText[];
   timer: ReturnType<typeof setTimeout>;
   /** The person knows already that it could not be saved. */
   isTold: boolean;
@@ -104,6 +102,7 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
       if (!sent) return true;
       clearTimeout(sent.timer);
       sent.tried.push(sent.text);
+      drafts.keep(id, sent);
       const failed = await keepTheirs(id, sent);
       const answer = failed ?? (await ask(() => api.noteUpdate(id, sent.text))) ?? NO_ANSWER;
       const isNewest = unsaved.get(id) === sent;
@@ -146,8 +145,9 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
     before?.change.takeBack();
     const timer = setTimeout(() => save(id), saveAfterMs);
     const from = before?.from ?? { title: note.title, body: note.body };
-    unsaved.set(id, { from, text, change, timer, tried: before?.tried ?? [], isTold: before?.isTold ?? false });
-    drafts.keep(id, { from, text });
+    const tried = before?.tried ?? [];
+    unsaved.set(id, { from, text, change, timer, tried, isTold: before?.isTold ?? false });
+    drafts.keep(id, { from, text, tried });
   }
 
   /** From a dictation when its journal id is given. The new note is in the list as soon as this ends. */
@@ -169,9 +169,9 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
 
   /** What an earlier run could not save. Where the note was changed elsewhere since then, the text becomes a note of its own. */
   function bringBack() {
-    for (const [id, { from, text }] of drafts.all()) {
+    for (const [id, { from, text, tried = [] }] of drafts.all()) {
       const note = find(id);
-      if (note && isSame(note, from)) editNote(id, text);
+      if (note && [from, ...tried].some((known) => isSame(known, note))) editNote(id, text);
       else if ((note && isSame(note, text)) || !noteText(text).trim()) drafts.drop(id);
       else createNote(noteText(text)).then(({ ok }) => ok && drafts.drop(id));
     }
