@@ -103,7 +103,8 @@ it('pastes into terminals and browsers with their own chords', () => {
     'ctrl+v',
   ]);
   // There nothing but Shift makes an Insert.
-  expect(adapter({ keyboard: FRENCH }).platform.pasteChordFor('Google-chrome')).toBe('ctrl+v');
+  const { pasteChordFor } = adapter({ keyboard: FRENCH }).platform;
+  expect(['Google-chrome', 'Code', 'UXTerm'].map(pasteChordFor)).toEqual(['ctrl+v', 'ctrl+v', 'shift+Insert']);
 });
 
 describe('sending keys', () => {
