@@ -102,7 +102,6 @@ export function createNotes({ api, ask, ...ports }: NotesPorts) {
       if (!sent) return true;
       clearTimeout(sent.timer);
       sent.tried.push(sent.text);
-      drafts.keep(id, sent);
       const failed = await keepTheirs(id, sent);
       const answer = failed ?? (await ask(() => api.noteUpdate(id, sent.text))) ?? NO_ANSWER;
       const isNewest = unsaved.get(id) === sent;
